@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string>
+
+// Settings: named texts in one store for the process, filled before a library is loaded.
+// A reader gives its own default, which holds while the setting is not set or has no such value.
+bool cfg_is_on(const char* name, bool def);
+int cfg_get_int_value(const char* name, int def);
+double cfg_get_double_value(const char* name, double def);
+std::string cfg_get_value(const char* name, const char* def);
+
+// An empty text makes the setting not set.
+void cfg_set_value(const char* name, const char* text);

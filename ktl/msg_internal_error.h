@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdio>
+#include <cstdlib>
+
+// A broken promise inside the program: names the condition and ends the process.
+class MSG_INTERNAL_ERROR {
+public:
+    [[noreturn]] static void report(const char* condition, const char* module, const char* source, int line) {
+        std::fprintf(stderr, "Internal Error: %s, %s, %d: %s\n", module, source, line, condition);
+        std::fflush(stderr);
+        std::abort();
+    }
+};

@@ -43,8 +43,8 @@ public:
 
 protected:
     // Enters a port of `width` bits and returns the number of bit 0; the others follow it.
-    int add_input(const char* port, int width, SIM_BIT def);
-    int add_output(const char* port, int width);
+    int add_input(const std::string& port, int width, SIM_BIT def);
+    int add_output(const std::string& port, int width);
 
     std::vector<SIM_BIT> m_inputs;
     std::vector<SIM_BIT> m_outputs;

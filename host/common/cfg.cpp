@@ -102,13 +102,19 @@ bool cfg_is_on(const char* name, bool def) {
     return def;
 }
 
-int cfg_get_int_value(const char* name, int def) { return get_number(name, def); }
+int cfg_get_int_value(const char* name, int def) {
+    return get_number(name, def);
+}
 
-double cfg_get_double_value(const char* name, double def) { return get_number(name, def); }
+double cfg_get_double_value(const char* name, double def) {
+    return get_number(name, def);
+}
 
 std::string cfg_get_value(const char* name, const char* def) {
     std::string text;
     return SETTINGS::get().find(name, &text) ? text : std::string(def);
 }
 
-void cfg_set_value(const char* name, const char* text) { SETTINGS::get().set(name, text); }
+void cfg_set_value(const char* name, const char* text) {
+    SETTINGS::get().set(name, text);
+}

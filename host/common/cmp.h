@@ -46,10 +46,10 @@ public:
     DEV_FAMILY_ENUM get_family() const { return m_family; }
     const std::string& get_device_name() const { return m_device; }  // "AUTO" for an automatic choice
 
-    // The name space carries the options of the whole design: both answer the same object.
+    // The name space carries the options of the whole design: all three answer the same object.
     HDB_NAMESPACE* get_namespace() const { return m_namespace.get(); }
     HDB_NAMESPACE* get_global_options() const { return m_namespace.get(); }
-    HDB_SECTION* get_sections() const { return m_sections.get(); }
+    HDB_SECTION* get_sections() const;
 
     ACF_ENUM_VALUE_ENUM get_optimization_technique(const HDB_INSTANCE_NAME*) const { return m_technique; }
     void set_optimization_technique(ACF_ENUM_VALUE_ENUM technique) { m_technique = technique; }
@@ -67,7 +67,6 @@ private:
     DEV_FAMILY_ENUM m_family;
     std::string m_device;
     std::unique_ptr<HDB_NAMESPACE> m_namespace;
-    std::unique_ptr<HDB_SECTION> m_sections;
     std::vector<std::unique_ptr<HDB_ASSIGNMENT>> m_assignments;
     CDB_DB_ENTRIES m_db_entries;
     ACF_ENUM_VALUE_ENUM m_technique{};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdarg>
 #include <ostream>
 #include <string>
 
@@ -96,6 +97,7 @@ private:
 
 int gen_stricmp(const char* a, const char* b);  // 0 when equal without regard to case
 [[gnu::format(printf, 1, 2)]] std::string stl_sprintf(const char* format, ...);
+[[gnu::format(printf, 1, 0)]] std::string stl_vsprintf(const char* format, va_list args);
 
 // True: an unplaced load behind a boundary is passed over, not an internal error.
 inline bool gen_debug_is_customer_build() {

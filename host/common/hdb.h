@@ -36,7 +36,7 @@ private:
     VALUE m_value;
 };
 
-// What options can be set on: a name, the name space (for the whole design), a section.
+// What options can be set on: a name, or the name space for the whole design.
 class HDB_OPTION_TARGET {
 public:
     HDB_OPTION_TARGET();
@@ -44,8 +44,8 @@ public:
     HDB_OPTION_TARGET(const HDB_OPTION_TARGET&) = delete;
     HDB_OPTION_TARGET& operator=(const HDB_OPTION_TARGET&) = delete;
 
-    virtual void set_option(ACF_VARIABLE_TYPE_ENUM variable, int value);
-    virtual void unset_option(ACF_VARIABLE_TYPE_ENUM variable);
+    void set_option(ACF_VARIABLE_TYPE_ENUM variable, int value);
+    void unset_option(ACF_VARIABLE_TYPE_ENUM variable);
 
     // Copies the options set on the first itself, not the derived ones.
     static void duplicate_option(const HDB_OPTION_TARGET* from, HDB_OPTION_TARGET* to);
@@ -132,8 +132,14 @@ private:
     unsigned m_copy_count = 0;  // running number of the last unique name made from this one
 };
 
+// A section of options. There is only one, the name space.
+class HDB_SECTION : public HDB_OPTION_TARGET {
+public:
+    HDB_SECTION* find_section(ACF_SECTION_TYPE_ENUM, const std::string&) { return this; }  // never null
+};
+
 // All names of one design. Options set here hold for the whole design.
-class HDB_NAMESPACE : public HDB_OPTION_TARGET {
+class HDB_NAMESPACE : public HDB_SECTION {
 public:
     HDB_NAMESPACE();
     ~HDB_NAMESPACE() override;
@@ -178,25 +184,10 @@ class HDB_NAME_MGR {
 public:
     // Unique in the process and never used again.
     static unsigned get_iname_id(const HDB_INSTANCE_NAME* name) { return name->m_id; }
+    static HDB_INSTANCE_NAME* find_iname(unsigned id);  // null when there is no such name
 };
 
 bool sutil_is_iname_id_in_set(const std::set<unsigned>* ids, unsigned id);
-
-// A section of options. There is one, which shows the options of the whole design.
-class HDB_SECTION : public HDB_OPTION_TARGET {
-public:
-    explicit HDB_SECTION(HDB_NAMESPACE* name_space) : m_namespace(name_space) {}
-
-    HDB_SECTION* find_section(ACF_SECTION_TYPE_ENUM, const std::string&) { return this; }  // never null
-
-    void set_option(ACF_VARIABLE_TYPE_ENUM variable, int value) override;
-    void unset_option(ACF_VARIABLE_TYPE_ENUM variable) override;
-
-private:
-    const OPTION* derive_option(ACF_VARIABLE_TYPE_ENUM variable) const override;
-
-    HDB_NAMESPACE* m_namespace;
-};
 
 // An assignment that the compilation writes for other tools.
 struct HDB_ASGN_ARGUMENTS {};

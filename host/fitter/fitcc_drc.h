@@ -1,0 +1,45 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "host/atoms/cdb_atom_netlist.h"
+#include "host/common/gen.h"
+
+enum e_AMM_ATOM_MOD_OPS {
+    AMM_OP_RETIME = 5,
+    AMM_OP_MOVE = 7,             // also duplicating, remerging, and checking a roll
+    AMM_OP_MERGE_REGISTERS = 8,  // also shift-register conversion
+    AMM_OP_COLLAPSE_LUT = 10,
+    AMM_OP_DSP_REGPACK = 39,
+    AMM_OP_RESYNTHESISE = 42,
+};
+
+// Which operations may touch an atom: all, unless the atom is not modifiable or the operation was
+// forbidden. Reasons are bits 0 to 63; 25 to 28 do not count for AMM_OP_MOVE.
+class FITCC_ATOM_MOD_DRC {
+public:
+    // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at
+    // least one bit in `reasons`.
+    bool atom_mod_allowed_for_operation(CDB_ATOM_OTERM* oterm, e_AMM_ATOM_MOD_OPS op, std::string* text,
+                                        GEN_BITSET<unsigned long long>* reasons,
+                                        std::vector<std::string>* messages, bool) const;
+    void forbid(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op, int reason);
+
+private:
+    std::map<std::pair<unsigned, e_AMM_ATOM_MOD_OPS>, unsigned long long> m_forbidden;  // atom id, to reasons
+};
+
+class FITCC_ATOM_DUP_UTIL final {
+public:
+    virtual bool can_duplicate(CDB_ATOM_NODE* atom, DB_OUTPUT_PORT_TYPE port);  // in the first slot
+};
+
+// Atoms that partial reconfiguration made: none here.
+class FITCC_KHD_PR_UTILITY {
+public:
+    static FITCC_KHD_PR_UTILITY* get_existing_instance();
+    bool is_created_by_pr(CDB_ATOM_NODE*) const { return false; }
+};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <iosfwd>
 #include <set>
 
 #include "host/common/dev.h"
@@ -145,5 +146,8 @@ void set_critical_clock(CDB_SGATE_OTERM* oterm);
 // Adds Q of every register whose clock comes from an output marked as critical.
 void sutil_find_critical_oterms_for_crit_clock_assignment(CMP_FACADE* facade, CDB_SGATE_NETLIST* netlist,
                                                           std::set<CDB_SGATE_OTERM*>& oterms, bool);
-// Writes the gates, one a line, into the current directory.
+
+// Writes the gates as text, one a line.
+void rtl_write_sgate_netlist(std::ostream& out, CDB_SGATE_NETLIST* netlist);
+// The same into a file of the current directory.
 void rtl_dump_sgate_netlist(CDB_SGATE_HIERARCHY* hierarchy, CDB_SGATE_NETLIST* netlist, const char* name);

@@ -1,0 +1,105 @@
+#include "host/gates/cdb_sgate_ram.h"
+
+struct CDB_SGATE_RAM::INPUT {
+    DB_INPUT_PORT_TYPE CDB_SGATE_RAM_PORTS::*port;
+    unsigned PORT_SHAPE::*width;  // null for a single terminal
+    bool synchronous_only;
+};
+
+// In the order in which the terminals stand in the gate.
+const CDB_SGATE_RAM::INPUT CDB_SGATE_RAM::INPUTS[10] = {
+    {&CDB_SGATE_RAM_PORTS::write_data, &PORT_SHAPE::write_data_width, false},
+    {&CDB_SGATE_RAM_PORTS::byte_enable, &PORT_SHAPE::byte_enable_width, false},
+    {&CDB_SGATE_RAM_PORTS::write_address, &PORT_SHAPE::write_address_width, false},
+    {&CDB_SGATE_RAM_PORTS::read_address, &PORT_SHAPE::read_address_width, false},
+    {&CDB_SGATE_RAM_PORTS::write_enable, nullptr, false},
+    {&CDB_SGATE_RAM_PORTS::write_clock, nullptr, true},
+    {&CDB_SGATE_RAM_PORTS::write_clear, nullptr, true},
+    {&CDB_SGATE_RAM_PORTS::read_clock, nullptr, true},
+    {&CDB_SGATE_RAM_PORTS::read_clock_enable, nullptr, true},
+    {&CDB_SGATE_RAM_PORTS::read_clear, nullptr, true},
+};
+
+CDB_SGATE_RAM::CDB_SGATE_RAM(CDB_SGATE_TYPE type, const char* name, const PORT_SHAPE& port_a,
+                             const PORT_SHAPE& port_b)
+    : CDB_SGATE_NODE(type, nullptr),
+      m_shape{port_a, port_b},
+      m_actual_read_depth(1u << port_a.read_address_width),
+      m_actual_write_depth(1u << port_a.write_address_width) {
+    set_name(name ? name : "");
+    make_terminals();
+}
+
+void CDB_SGATE_RAM::make_terminals() {
+    for (int p = 0; p < 2; ++p) {
+        for (int k = 0; k < 10; ++k) {
+            const INPUT& input = INPUTS[k];
+            m_first_position[p][k] = get_iterm_count();
+            if (input.synchronous_only && get_sgate_type() != CDB_SGATE_SYNCHRONOUS_RAM_ENUM) continue;
+            const DB_INPUT_PORT_TYPE type = SGATE_RAM_PORTS[p].*input.port;
+            for (unsigned i = 0; i < (input.width ? m_shape[p].*input.width : 1); ++i) {
+                auto* iterm = new CDB_SGATE_ITERM(this, type, get_iterm_count());
+                cdb_sgate_idle_value(type) ? iterm->set_vcc() : iterm->set_gnd();
+            }
+        }
+        for (unsigned i = 0; i < m_shape[p].read_data_width; ++i) new CDB_SGATE_OTERM(this);
+    }
+}
+
+CDB_SGATE_ITERM* CDB_SGATE_RAM::get_iterm_by_type(DB_INPUT_PORT_TYPE port_type, unsigned i) const {
+    for (int p = 0; p < 2; ++p) {
+        for (int k = 0; k < 10; ++k) {
+            const INPUT& input = INPUTS[k];
+            if (SGATE_RAM_PORTS[p].*input.port != port_type) continue;
+            if (input.synchronous_only && get_sgate_type() != CDB_SGATE_SYNCHRONOUS_RAM_ENUM) return nullptr;
+            const unsigned width = input.width ? m_shape[p].*input.width : 1;
+            return i < width ? get_iterm(m_first_position[p][k] + i) : nullptr;
+        }
+    }
+    return nullptr;
+}
+
+CDB_SGATE_OTERM* CDB_SGATE_RAM::get_oterm_by_type(DB_OUTPUT_PORT_TYPE port_type, unsigned i) const {
+    for (int p = 0; p < 2; ++p) {
+        if (SGATE_RAM_PORTS[p].read_data != port_type || i >= m_shape[p].read_data_width) continue;
+        return get_oterm(p == 0 ? i : m_shape[0].read_data_width + i);
+    }
+    return nullptr;
+}
+
+CDB_SGATE_SYNCHRONOUS_RAM::CDB_SGATE_SYNCHRONOUS_RAM(
+    const char* name, unsigned read_address_width, unsigned write_address_width, unsigned read_data_width,
+    unsigned write_data_width, unsigned port_b_read_address_width, unsigned port_b_write_address_width,
+    unsigned port_b_read_data_width, unsigned port_b_write_data_width, unsigned byte_enable_width_a,
+    unsigned byte_enable_width_b)
+    : CDB_SGATE_RAM(
+          CDB_SGATE_SYNCHRONOUS_RAM_ENUM, name,
+          {read_address_width, write_address_width, read_data_width, write_data_width, byte_enable_width_a},
+          {port_b_read_address_width, port_b_write_address_width, port_b_read_data_width,
+           port_b_write_data_width, byte_enable_width_b}) {}
+
+CDB_SGATE_SYNCHRONOUS_RAM::CDB_SGATE_SYNCHRONOUS_RAM(const char* name, unsigned read_address_width,
+                                                     unsigned write_address_width, unsigned read_data_width,
+                                                     unsigned write_data_width, unsigned byte_enable_width_a,
+                                                     unsigned byte_enable_width_b)
+    : CDB_SGATE_SYNCHRONOUS_RAM(name, read_address_width, write_address_width, read_data_width,
+                                write_data_width, 0, 0, 0, 0, byte_enable_width_a, byte_enable_width_b) {}
+
+CDB_SGATE_ASYNCHRONOUS_RAM::CDB_SGATE_ASYNCHRONOUS_RAM(
+    const char* name, unsigned read_address_width, unsigned write_address_width, unsigned read_data_width,
+    unsigned write_data_width, unsigned port_b_read_address_width, unsigned port_b_write_address_width,
+    unsigned port_b_read_data_width, unsigned port_b_write_data_width, unsigned byte_enable_width_a,
+    unsigned byte_enable_width_b)
+    : CDB_SGATE_RAM(
+          CDB_SGATE_ASYNCHRONOUS_RAM_ENUM, name,
+          {read_address_width, write_address_width, read_data_width, write_data_width, byte_enable_width_a},
+          {port_b_read_address_width, port_b_write_address_width, port_b_read_data_width,
+           port_b_write_data_width, byte_enable_width_b}) {}
+
+CDB_SGATE_ASYNCHRONOUS_RAM::CDB_SGATE_ASYNCHRONOUS_RAM(const char* name, unsigned read_address_width,
+                                                       unsigned write_address_width, unsigned read_data_width,
+                                                       unsigned write_data_width,
+                                                       unsigned byte_enable_width_a,
+                                                       unsigned byte_enable_width_b)
+    : CDB_SGATE_ASYNCHRONOUS_RAM(name, read_address_width, write_address_width, read_data_width,
+                                 write_data_width, 0, 0, 0, 0, byte_enable_width_a, byte_enable_width_b) {}

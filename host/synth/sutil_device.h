@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <map>
 #include <string>
 
@@ -23,21 +24,25 @@ public:
     bool select_last_auto_device();
 
     const char* get_device_user_name() const { return m_name.c_str(); }
-    const char* get_family_debug_name() const;
+    const char* get_family_debug_name() const { return m_family_name.c_str(); }
     DEV_BASIC_INFO* get_basic_info() { return &m_basic_info; }
 
     // Adds a device at the end of the family's list, the place of the largest.
     static void add_device(DEV_FAMILY_ENUM, const std::string& name,
                            const std::map<DEV_ELEMENT_ENUM, int>& counts);
 
+    static bool has_devices(DEV_FAMILY_ENUM family) { return find_entry(family, "AUTO") != nullptr; }
+
 private:
     friend SUTIL_DEVICE* sutil_get_companion_device_for_ulvin(CMP_FACADE*);
     struct ENTRY;
 
     SUTIL_DEVICE(DEV_FAMILY_ENUM, const std::string& name);
+    static std::map<DEV_FAMILY_ENUM, std::deque<ENTRY>>& get_families();  // entries keep their address
     static const ENTRY* find_entry(DEV_FAMILY_ENUM, const std::string& name);
 
     DEV_FAMILY_ENUM m_family;
+    std::string m_family_name;
     std::string m_name;
     bool m_is_auto;
     const ENTRY* m_entry;  // null when the family has no such device; lives as long as the process
@@ -48,11 +53,10 @@ private:
 // S45, L45, S6, L6, and a small one each for families 25, 34, 60 and 65. A second call adds nothing.
 void sutil_add_sample_devices();
 
-// The family has devices.
-bool sutil_device_resources_can_be_used(DEV_FAMILY_ENUM);
+bool sutil_device_resources_can_be_used(DEV_FAMILY_ENUM);  // the family has devices
 
 // A structured ASIC and the FPGA that stands in for it until it is made: a design for one must
-// also fit the other, its companion.
+// also fit the other, its companion. An empty device takes the companion away.
 void sutil_set_companion(CMP_FACADE*, DEV_FAMILY_ENUM, const std::string& device);
 bool sutil_ulvin_migration_enabled(CMP_FACADE*, DEV_FAMILY_ENUM companion);
 SUTIL_DEVICE* sutil_get_companion_device_for_ulvin(CMP_FACADE*);  // the caller deletes it; null without one

@@ -1,0 +1,77 @@
+#include "fitter/kora/h/kora_ofile.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "fitter/kora/h/kora_msg.h"
+#include "host/common/cfg.h"
+
+namespace {
+
+// Works in an empty directory of its own and reads the debug lines.
+class KORA_OFILE_TEST : public testing::Test {
+protected:
+    KORA_OFILE_TEST() {
+        std::string scratch = testing::TempDir() + "kora_ofile_XXXXXX";
+        std::filesystem::current_path(mkdtemp(scratch.data()));
+        cfg_set_value("msg_debug_level", "2");
+        MSG_SINK::set([this](const MSG_SINK::ENTRY& entry) { m_lines.push_back(entry.text); });
+    }
+    ~KORA_OFILE_TEST() override {
+        MSG_SINK::set(nullptr);
+        const std::filesystem::path scratch = std::filesystem::current_path();
+        std::filesystem::current_path("/");
+        std::filesystem::remove_all(scratch);
+    }
+
+    static std::string write(const char* dir, const std::string& text, KORA_MSG* msg = nullptr) {
+        KORA_OFILE file(dir, "top", "v", msg);
+        file.m_file << text;
+        return file.get_path();
+    }
+    static std::string read(const char* path) {
+        std::ifstream file(path);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    std::vector<std::string> m_lines;
+};
+
+TEST_F(KORA_OFILE_TEST, never_overwrites) {
+    KORA_MSG channel("Verify");
+    EXPECT_EQ(write("vdump", "first", &channel), "vdump/top.v");
+    EXPECT_EQ(m_lines,
+              (std::vector<std::string>{"Created Directory: vdump", "Opened file vdump/top.v for write.",
+                                        "Closed file vdump/top.v."}));
+    EXPECT_EQ(write("vdump", "second"), "vdump/top_0.v");
+    EXPECT_EQ(write("vdump", "third"), "vdump/top_1.v");
+    EXPECT_EQ(read("vdump/top.v") + read("vdump/top_0.v") + read("vdump/top_1.v"), "firstsecondthird");
+    EXPECT_EQ(write(nullptr, "here"), "top.v");
+    EXPECT_EQ(write(nullptr, "here"), "top_0.v");
+}
+
+TEST_F(KORA_OFILE_TEST, failed_write_is_not_called_closed) {
+    std::filesystem::create_symlink("/dev/full", "full.v");
+    KORA_MSG channel("Verify");
+    {
+        KORA_OFILE file(nullptr, "top", "v", &channel);
+        file.m_file.close();
+        file.m_file.open("full.v");
+        file.m_file << "text";
+    }
+    EXPECT_EQ(m_lines.back(), "Cannot write file top.v.");
+}
+
+TEST_F(KORA_OFILE_TEST, bad_places_end_the_process) {
+    write(nullptr, "a plain file");
+    EXPECT_DEATH(write("top.v", ""), "Cannot create directory top.v\\.");
+    EXPECT_DEATH(write("no/such", ""), "Cannot create directory no/such\\.");
+
+    // "name.v" fits, the numbered form is too long.
+    const std::string name(125, 'a');
+    EXPECT_EQ(KORA_OFILE(nullptr, name.c_str(), "v", nullptr).get_path().size(), 127u);
+    EXPECT_DEATH(KORA_OFILE(nullptr, name.c_str(), "v", nullptr), "num_chars < BUF_SIZE");
+}
+
+}  // namespace

@@ -81,6 +81,8 @@ public:
     void finish() {}
 
 private:
+    CDB_ATOM_NODE* make_atom_like(CDB_ATOM_NODE* tmpl, int atom_type, const std::string& name);
+
     HDB_NAMESPACE* m_names;
 };
 

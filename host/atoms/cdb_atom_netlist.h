@@ -27,8 +27,9 @@ public:
 
     // A new atom without terminals, at the end of the list.
     CDB_ATOM_NODE* create_atom(int atom_type, HDB_INSTANCE_NAME* name);
-    // Frees an atom with all inside it. Nothing outside may be linked to it any more.
+    // Frees an atom with all inside it. It must not drive anything.
     void delete_atom(CDB_ATOM_NODE* atom);
+    static void check_drives_nothing(const CDB_ATOM_NODE* atom);  // an internal error otherwise
     void delete_flagged_nodes() {}  // deletions take effect at once, so none are waiting
 
     // Notes what a created atom stems from; the atom itself may be gone later.

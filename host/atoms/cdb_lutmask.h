@@ -21,7 +21,7 @@ public:
     static const int max_num_inputs = 6;
 
     CDB_LUTMASK() = default;
-    CDB_LUTMASK(int inputs, unsigned long long value) : m_inputs(inputs), m_value(value) {}
+    CDB_LUTMASK(int inputs, unsigned long long value) { set_value(inputs, value); }
     void set_value(int inputs, unsigned long long value);
     unsigned long long get_value() const { return m_value; }
 

@@ -60,7 +60,7 @@ namespace {
 // Evaluates a formula for all table entries at once.
 class EQUATION {
 public:
-    explicit EQUATION(const char* text) : m_next(text) {}
+    explicit EQUATION(const char* text) : m_next(text) { skip_blanks(); }
 
     MASK evaluate() {
         const MASK result = read_or();
@@ -87,12 +87,18 @@ private:
             return result;
         }
         if (*m_next < 'A' || *m_next > 'F') fail();
-        return INPUT_IS_ONE[*m_next++ - 'A'];
+        const MASK result = INPUT_IS_ONE[*m_next - 'A'];
+        skip(*m_next);
+        return result;
     }
     bool skip(char c) {
         if (*m_next != c) return false;
         ++m_next;
+        skip_blanks();
         return true;
+    }
+    void skip_blanks() {
+        while (*m_next == ' ') ++m_next;
     }
     [[noreturn]] static void fail() {
         MSG_INTERNAL_ERROR::report("equation is well formed", "CDB", __FILE__, __LINE__);

@@ -181,7 +181,7 @@ HDB_INSTANCE_NAME* HDB_NAMESPACE::make_unique_name(HDB_INSTANCE_NAME* scope, con
     if (!taken) return make_child(scope, unit_name);
     std::string numbered;
     do {
-        numbered = unit_name + std::to_string(++taken->m_copy_count);
+        numbered = unit_name + "_" + std::to_string(++taken->m_copy_count);
     } while (find_child(scope, numbered));
     return make_child(scope, numbered);
 }

@@ -70,10 +70,10 @@ TEST(HDB, bits_of_a_bus) {
 TEST(HDB, unique_names) {
     HDB_NAMESPACE names;
     HDB_INSTANCE_NAME* u1 = names.get_name("u1");
-    names.get_name("u1|r~dup2");
+    names.get_name("u1|r~dup_2");
     std::vector<std::string> made;
     for (int i = 0; i < 4; ++i) made.push_back(names.make_unique_name(u1, "r~dup")->get_short_hpath(0));
-    EXPECT_THAT(made, testing::ElementsAre("u1|r~dup", "u1|r~dup1", "u1|r~dup3", "u1|r~dup4"));
+    EXPECT_THAT(made, testing::ElementsAre("u1|r~dup", "u1|r~dup_1", "u1|r~dup_3", "u1|r~dup_4"));
     EXPECT_EQ(names.make_unique_name(nullptr, "r~dup")->get_short_hpath(0), "r~dup");
 }
 

@@ -157,8 +157,8 @@ TEST(gate_functions, name_new_gates_uniquely) {
         names.insert(gate->get_string_hpath());
     }
     const std::string top = d.facade()->get_namespace()->get_root()->get_hpath_to_root();
-    EXPECT_EQ(names, (std::set<std::string>{top + "|u1|r~and", top + "|u1|r~and1", top + "|m~and",
-                                            top + "|m~and1"}));
+    EXPECT_EQ(names, (std::set<std::string>{top + "|u1|r~and", top + "|u1|r~and_1", top + "|m~and",
+                                            top + "|m~and_1"}));
 
     CDB_SGATE_NODE* temporary = d.and_gate({}).gate();
     sutil_create_real_or_temp_name(temporary, nullptr, "dff");

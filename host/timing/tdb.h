@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "host/timing/tdb_slots.h"
@@ -17,6 +18,7 @@ class CDB_ATOM_OTERM;
 class HDB_INSTANCE_NAME;
 class TDB_CORNER;
 class TDB_DELAY_MEMORY;
+class TDB_LONG_FANOUT;
 class TDB_EDGE;
 class TDB_NETLIST;
 class TDB_NETLIST_CELL;
@@ -137,6 +139,8 @@ public:
     int get_sub_kind() const { return 0; }
     bool is_for_tdc() const { return true; }
 
+    const TDB_NETLIST& get_netlist() const { return *m_netlist; }
+    unsigned get_next_fanout_id() const { return m_next_fanout; }  // TDB_NO_ID at the end of the list
     bool is_interconnect() const { return m_kind == INTERCONNECT; }
     bool is_at_keeper() const { return m_kind == CLOCK || m_kind == KEEPER; }
     // The maximum from a rising (0) or falling (1) source to a rising or falling destination,
@@ -220,10 +224,13 @@ private:
     unsigned m_first_fanin = TDB_NO_ID;
     unsigned m_first_fanout = TDB_NO_ID;
     unsigned m_last_fanout = TDB_NO_ID;
-    int m_port_type = 0;
+    unsigned m_fanout_size = 0;
+    std::uint16_t m_port_type = 0;
     std::uint16_t m_port_index = 0;
-    ROLE m_role = BURIED;
-    bool m_is_changed = false;  // stands in the netlist's list of changed nodes
+    std::uint16_t m_slot = 0;  // of the terminal, which orders the nodes of a cell
+    ROLE m_role : 2 = BURIED;
+    bool m_is_changed : 1 = false;       // stands in the netlist's list of changed nodes
+    bool m_has_long_fanout : 1 = false;  // the netlist keeps a TDB_LONG_FANOUT for it
 };
 
 // The nodes of one atom.
@@ -238,11 +245,12 @@ public:
     int get_output_count() const { return m_output_count; }
 
     unsigned get_atom_id() const { return m_atom_id; }
+    CDB_ATOM_NODE* get_atom() const { return m_atom; }
     KIND get_kind() const { return m_kind; }
     bool has_keeper() const;
     // The register levels in use of a DSP block, bit 0 its inputs, bit 3 its outputs; else 0.
     unsigned get_registered_levels() const { return m_registered_levels; }
-    void set_registered_levels(unsigned levels) { m_registered_levels = levels; }
+    void set_registered_levels(unsigned levels) { m_registered_levels = std::uint8_t(levels); }
 
 private:
     friend class TDB_NETLIST;
@@ -252,8 +260,9 @@ private:
     int m_input_count = 0;
     int m_output_count = 0;
     unsigned m_atom_id = 0;  // 0 = no cell
-    unsigned m_registered_levels = 0;
+    std::uint8_t m_registered_levels = 0;
     KIND m_kind = OTHER;
+    CDB_ATOM_NODE* m_atom = nullptr;            // null once the cell is being deleted
     const HDB_INSTANCE_NAME* m_name = nullptr;  // outlives the atom
 };
 
@@ -297,21 +306,29 @@ public:
     struct CHANGES {
         std::vector<unsigned> nodes;
         std::vector<unsigned> edges;
+        bool is_structural = false;  // more than delays
     };
     bool has_changes() const { return !m_changes.nodes.empty(); }
     CHANGES take_changes();
+
+    TDB_LONG_FANOUT* get_long_fanout(const TDB_NODE& node) const;  // null while it has few loads
 
 private:
     friend class TDB_EDGE;
     friend class TDB_EDGE_ITER;
 
+    template <class CALL>
+    void tell(TDB_CALLBACK_TYPE type, const CALL& call);
+    TDB_EDGE::KIND get_edge_kind(const TDB_NODE& from, const TDB_NODE& to, TDB_EDGE_FANIN_TYPE type) const;
     void set_edge_source(TDB_EDGE* edge, TDB_NODE* source);
+    void set_first_delays(TDB_EDGE& edge);
     void note_change(unsigned node_id);
     void note_change(const TDB_EDGE& edge);
     void link_fanin(TDB_EDGE& edge);
     void unlink_fanin(TDB_EDGE& edge);
     void link_fanout(TDB_EDGE& edge);
     void unlink_fanout(TDB_EDGE& edge);
+    unsigned find_edge_before(const TDB_NODE& src, unsigned dst) const;
 
     TDB_SLOTS<TDB_NODE> m_nodes;
     TDB_SLOTS<TDB_EDGE> m_edges;
@@ -320,6 +337,7 @@ private:
     std::vector<unsigned> m_free_nodes;
     std::vector<unsigned> m_retired_nodes;       // free once nothing is remembered any more
     std::unique_ptr<TDB_DELAY_MEMORY> m_memory;  // null while nothing is remembered
+    std::unordered_map<unsigned, std::unique_ptr<TDB_LONG_FANOUT>> m_long_fanouts;  // by node
     CHANGES m_changes;
 };
 

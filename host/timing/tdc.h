@@ -99,10 +99,11 @@ private:
 // The process's timing: the graph with its times, the clocks, the retiming utility.
 class TDC_ACCESSORIES {
 public:
-    TDC_ACCESSORIES(CDB_ATOM_NETLIST* netlist, CMP_FACADE* facade);
+    explicit TDC_ACCESSORIES(CDB_ATOM_NETLIST* netlist);
     ~TDC_ACCESSORIES();
 
     TDB_NETLIST* get_tdb_netlist() const { return m_graph.get(); }
+    CDB_ATOM_NETLIST* get_atom_netlist() const { return m_netlist; }
     TDC_TIMES& get_times() const { return *m_times; }
     TDC_CLOCK_UTIL* get_clock_util() const { return m_clocks.get(); }
     TDC_ATOM_NETLIST_TAINT_MANAGER* get_taint_manager() const { return m_taint.get(); }
@@ -122,15 +123,18 @@ public:
 
     // Constraints on a node, for tests.
     void set_node_constraint(TDB_NODE* node, bool max_skew, bool may_change);
-    bool node_has_max_skew(const TDB_NODE* node) const;
-    bool node_may_change(const TDB_NODE* node) const;
+    bool node_has_max_skew(const TDB_NODE* node) const { return get_constraint(node).max_skew; }
+    bool node_may_change(const TDB_NODE* node) const { return get_constraint(node).may_change; }
 
 private:
     struct CONSTRAINT {
-        bool max_skew;
-        bool may_change;
+        bool max_skew = false;
+        bool may_change = true;
     };
 
+    CONSTRAINT get_constraint(const TDB_NODE* node) const;
+
+    CDB_ATOM_NETLIST* m_netlist;
     std::unique_ptr<TDB_NETLIST> m_graph;
     std::unique_ptr<TDC_TIMES> m_times;
     std::unique_ptr<TDC_CLOCK_UTIL> m_clocks;

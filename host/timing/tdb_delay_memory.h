@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstddef>
+#include <unordered_map>
+
+class TDB_EDGE;
+class TDB_NETLIST_CELL;
+
+// The delays that connections had when they were parted. The same two nodes joined again at the
+// same places get them back, so that timing returns exactly when an edit is undone.
+class TDB_DELAY_MEMORY {
+public:
+    void remember(const TDB_EDGE& edge);
+    bool recall(TDB_EDGE& edge) const;  // false, and the edge is unchanged, when nothing is known
+
+private:
+    struct PLACE {
+        int lab = -1;
+        int slot = -1;
+        float x = -1;
+        float y = -1;
+        bool operator==(const PLACE&) const = default;
+    };
+    struct KEY {
+        unsigned src;
+        unsigned dst;
+        PLACE src_place;
+        PLACE dst_place;
+        bool operator==(const KEY&) const = default;
+    };
+    struct HASH {
+        std::size_t operator()(const KEY& key) const;
+    };
+    struct DELAYS {
+        int max_rise, min_rise, max_fall, min_fall;
+    };
+
+    static PLACE get_place(const TDB_NETLIST_CELL& cell);
+    static bool get_key(const TDB_EDGE& edge, KEY& key);
+    void drop_deleted_nodes(const TDB_EDGE& any);
+
+    std::unordered_map<KEY, DELAYS, HASH> m_delays;
+    std::size_t m_next_clean_up = 1 << 16;  // entries at which those of deleted nodes are dropped
+};

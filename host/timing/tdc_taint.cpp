@@ -1,0 +1,23 @@
+#include "host/atoms/cdb_atom_netlist.h"
+#include "host/timing/tdb_builder.h"
+#include "host/timing/tdc.h"
+
+void TDC_ATOM_NETLIST_TAINT_MANAGER::clear_report(unsigned atom_id) {
+    if (!m_is_preserving) m_reports.erase(atom_id);
+}
+
+void TDC_ATOM_NETLIST_TAINT_MANAGER::rebuild() {
+    TDB_BUILDER builder(m_graph);
+    std::vector<CDB_ATOM_NODE*> atoms;
+    // All nodes first: connections lead from one atom to another.
+    for (const unsigned id : m_reports) {
+        if (CDB_ATOM_NODE* atom = m_netlist->find_atom(id)) {
+            atoms.push_back(atom);
+            if (!cdb_is_hierarchical(atom)) builder.build_cell(*atom);
+        } else if (TDB_NETLIST_CELL* cell = m_graph.get_cell_from_atom_node_id(id)) {
+            m_graph.delete_cell(cell);
+        }
+    }
+    for (CDB_ATOM_NODE* atom : atoms) builder.connect_atom(*atom);
+    m_reports.clear();
+}

@@ -1,5 +1,115 @@
-#include "host/timing/rtm.h"
+#include <algorithm>
+#include <climits>
 
-void RTM_UTILITY::prepare() {}
-void RTM_UTILITY::compute_skews() {}
-void RTM_UTILITY::finish(bool, int) {}
+#include "host/atoms/cdb_atom_node.h"
+#include "host/timing/rtm.h"
+#include "host/timing/tdb.h"
+#include "host/timing/tdc_times.h"
+
+namespace {
+
+constexpr int MAX_ROUNDS = 50;
+constexpr int MAX_ROUNDS_WITHOUT_GAIN = 8;
+
+void set_skew(TDB_EDGE& clock_edge, int skew) {
+    clock_edge.set_4_delays(skew, skew, skew, skew);
+}
+
+// A register that retiming may move.
+struct MOVABLE {
+    TDB_EDGE* clock_edge;
+    int max_skew;  // either way
+    int skew;
+    int best_skew;
+};
+
+std::vector<MOVABLE> find_movable_registers(const TDB_NETLIST& graph, const TDC_TIMES& times) {
+    std::vector<MOVABLE> registers;
+    for (unsigned id = 0; id < graph.get_node_count(); ++id) {
+        const TDB_NODE* keeper = graph.get_node(id);
+        if (!keeper || !keeper->is_keeper() || keeper->get_cell()->get_kind() != TDB_NETLIST_CELL::REGISTER)
+            continue;
+        if (keeper->get_cell()->get_atom()->get_phys_impl() == DEV_PHYS_IMPL_TEPA) continue;
+        const TDB_EDGE_ITER clock_edge = keeper->begin_clock_edges();
+        if (!clock_edge) continue;
+        int period = INT_MAX;
+        for (const int clock : times.get_clocks(*(*clock_edge)->get_src_node())) {
+            period = std::min(period, times.get_period(clock));
+        }
+        if (period == INT_MAX) continue;
+        const int skew = (*clock_edge)->get_max_delay();
+        registers.push_back({*clock_edge, period / 2, skew, skew});
+    }
+    return registers;
+}
+
+int get_worst_slack(const TDC_TIMES& times, const TDB_NODE& node) {
+    int worst = INT_MAX;
+    times.for_each_slack(node.get_id(), [&](TDC_TIMES::PAIR, int slack) { worst = std::min(worst, slack); });
+    return worst;
+}
+
+// Moves the clock towards the side with less slack; false when it stays where it is.
+bool balance(MOVABLE& reg, const TDC_TIMES& times) {
+    const TDB_NODE& keeper = *reg.clock_edge->get_dst_node();
+    int input_slack = INT_MAX;
+    int output_slack = INT_MAX;
+    for (TDB_EDGE_ITER i = keeper.begin_fanin(); i; ++i) {
+        input_slack = std::min(input_slack, get_worst_slack(times, *(*i)->get_src_node()));
+    }
+    for (TDB_EDGE_ITER i = keeper.begin_fanout(); i; ++i) {
+        output_slack = std::min(output_slack, get_worst_slack(times, *(*i)->get_dst_node()));
+    }
+    if (input_slack == INT_MAX || output_slack == INT_MAX) return false;
+    const std::int64_t wanted = reg.skew + (std::int64_t(output_slack) - input_slack) / 4;
+    const int skew = int(std::clamp<std::int64_t>(wanted, -reg.max_skew, reg.max_skew));
+    if (skew == reg.skew) return false;
+    reg.skew = skew;
+    return true;
+}
+
+// The sum of the negative worst slacks, then the worst slack; larger is better.
+std::pair<std::int64_t, int> get_score(const TDC_TIMES& times) {
+    std::pair<std::int64_t, int> score = {0, INT_MAX};
+    for (const auto& entry : times.get_slack_orders()) {
+        if (entry.second.empty()) continue;
+        const int worst = entry.second.begin()->first;
+        score.first += std::min(worst, 0);
+        score.second = std::min(score.second, worst);
+    }
+    return score;
+}
+
+}  // namespace
+
+void RTM_UTILITY::prepare() {
+    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
+        const TDB_NODE* node = m_graph.get_node(id);
+        if (!node || !node->is_keeper()) continue;
+        for (TDB_EDGE_ITER i = node->begin_clock_edges(); i; ++i) set_skew(**i, 0);
+    }
+}
+
+void RTM_UTILITY::compute_skews() {
+    m_times.full_update();
+    std::vector<MOVABLE> registers = find_movable_registers(m_graph, m_times);
+    std::pair<std::int64_t, int> best = get_score(m_times);
+    int best_round = 0;
+    for (int round = 1; round <= MAX_ROUNDS && round - best_round <= MAX_ROUNDS_WITHOUT_GAIN; ++round) {
+        bool is_moved = false;
+        for (MOVABLE& reg : registers) is_moved |= balance(reg, m_times);
+        if (!is_moved) break;
+        for (MOVABLE& reg : registers) set_skew(*reg.clock_edge, reg.skew);
+        m_times.full_update();
+        const std::pair<std::int64_t, int> score = get_score(m_times);
+        if (score <= best) continue;
+        best = score;
+        best_round = round;
+        for (MOVABLE& reg : registers) reg.best_skew = reg.skew;
+    }
+    for (MOVABLE& reg : registers) set_skew(*reg.clock_edge, reg.best_skew);
+}
+
+void RTM_UTILITY::finish(bool, int) {
+    // The work tables live for one computation only; the skews stay on the graph.
+}

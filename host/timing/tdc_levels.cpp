@@ -104,6 +104,7 @@ void TDC_LEVELS::leave_out_loops(const std::vector<int>& open_inputs) {
 
 bool TDC_LEVELS::add_edges(std::vector<unsigned> edges) {
     m_order.clear();
+    if (has_loop()) return false;
     m_levels.grow_to(m_graph.get_node_count());
     // Edges that go up already need nothing. The others are ignored until their turn comes, so that
     // the levels always hold for the rest of the graph.

@@ -16,15 +16,16 @@ public:
 
     // Computes all levels anew.
     void rebuild();
-    // Regards new edges at the price of the nodes that must rise. False when they close a loop:
-    // then the levels hold no more until they are rebuilt.
+    // Regards new edges at the price of the nodes that must rise. False when there is a loop: then the
+    // levels must be rebuilt.
     bool add_edges(std::vector<unsigned> edges);
 
     bool has_loop() const { return !m_left_out.empty(); }
     bool is_left_out(const TDB_EDGE& edge) const { return has_loop() && m_left_out.contains(edge.get_id()); }
 
-    // All nodes from the lowest level to the highest, as of the last rebuild; empty after changes.
+    // All nodes from the lowest level to the highest; there are none after new edges, until a rebuild.
     const std::vector<unsigned>& get_order() const { return m_order; }
+    bool has_order() const { return !m_order.empty(); }
 
 private:
     bool counts(const TDB_EDGE& edge) const { return !edge.is_at_keeper() && !is_left_out(edge); }

@@ -208,11 +208,6 @@ void TDC_TIMES::store(ENTRY& head, const std::vector<TDC_TIME>& times) {
 
 // Full update
 
-void TDC_TIMES::full_update() {
-    const TDB_NETLIST::CHANGES changes = m_graph.take_changes();
-    compute_all(!changes.is_structural && !m_levels.has_loop() && !m_levels.get_order().empty());
-}
-
 void TDC_TIMES::compute_all(bool is_order_good) {
     if (!is_order_good) m_levels.rebuild();
     m_records.grow_to(m_graph.get_node_count());
@@ -284,10 +279,10 @@ void TDC_TIMES::spread_clocks() {
 void TDC_TIMES::work_in_changes() {
     const TDB_NETLIST::CHANGES changes = m_graph.take_changes();
     // Beyond some share of the design, a sweep over all of it is faster.
-    const bool is_large = changes.nodes.size() > m_graph.get_node_count() / 8 + 100;
-    if (m_needs_full_update || m_levels.has_loop() || is_large || !m_levels.add_edges(changes.edges)) {
-        return compute_all(false);
+    if (m_needs_full_update || changes.nodes.size() > m_graph.get_node_count() / 8 + 100) {
+        return compute_all(!changes.is_structural && m_levels.has_order());
     }
+    if (changes.is_structural && !m_levels.add_edges(changes.edges)) return compute_all(false);
     m_records.grow_to(m_graph.get_node_count());
     for (const unsigned id : changes.nodes) {
         const TDB_NODE* node = m_graph.get_node(id);

@@ -31,12 +31,15 @@ public:
     int get_clock_count() const { return int(m_clocks.size()); }
     int get_period(int clock) const { return m_clocks[clock].period; }
 
-    // Updates. While incremental updates are off, changes wait for a full one.
+    // Updates. While incremental ones are off, changes wait for a full one. Both leave the same: times
+    // depend on the graph alone, not on the way to them.
     void set_incremental(bool on) { m_is_incremental = on; }
     void update() {
-        if (m_is_incremental && (m_needs_full_update || m_graph.has_changes())) work_in_changes();
+        if (m_is_incremental) full_update();
     }
-    void full_update();
+    void full_update() {
+        if (m_needs_full_update || m_graph.has_changes()) work_in_changes();
+    }
 
     // The rest reads what was last computed.
     bool is_in_clock_network(const TDB_NODE& node) const;

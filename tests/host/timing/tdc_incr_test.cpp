@@ -1,0 +1,206 @@
+#include <gtest/gtest.h>
+
+#include "tests/host/timing/timing_design.h"
+
+namespace {
+
+// clk -> a -> f -> b, all unplaced: 120 out of the register, 400 to the table, 245 through it,
+// 60 to the register behind it, 50 into that.
+struct PATH : TIMING_DESIGN {
+    CDB_ATOM_OTERM* clk = clock("clk", 1000);
+    CDB_ATOM_NODE* a = reg("a", nullptr, clk);
+    CDB_ATOM_NODE* f = lut("f", {out(a)});
+    CDB_ATOM_NODE* b = reg("b", out(f), clk);
+};
+
+TEST(TDC_INCR, slack_of_a_path) {
+    PATH d;
+    d.start();
+    const int slack = 1000 - (120 + 400 + 245 + 60 + 50);
+    EXPECT_EQ(d.slack(d.out(d.a)), slack);
+    EXPECT_EQ(d.slack(d.input(d.f, DB_DATAA)), slack);
+    EXPECT_EQ(d.slack(d.input(d.b, DB_DATAIN)), slack);
+    EXPECT_EQ(d.slack(d.input(d.a, DB_DATAIN)), INT_MAX);
+    EXPECT_EQ(d.slack(d.clk), INT_MAX);
+
+    const TDC_WNS_MAP map = d.incr().get_wns_map();
+    ASSERT_EQ(map.size(), 1u);
+    EXPECT_EQ(map.begin()->first.id1, 0);
+    EXPECT_EQ(map.begin()->second.slack, slack);
+    EXPECT_EQ(d.incr().get_node_margin(d.node(d.out(d.f)), map, true), 0);
+    EXPECT_EQ(tdc_get_clock_util()->get_clocks(true)[0].tmin, 1000 - slack);
+}
+
+TEST(TDC_INCR, clock_network) {
+    PATH d;
+    // A gated clock: the gate's clock side is in the network, its enable is not.
+    CDB_ATOM_NODE* gate = d.lut("gate", {d.clk, d.out(d.a)});
+    CDB_ATOM_NODE* c = d.reg("c", d.clk, d.out(gate));
+    d.start();
+    for (TDB_NODE* node : {d.node(d.clk), d.node(d.input(gate, DB_DATAA)), d.node(d.out(gate)),
+                           d.node(d.input(c, DB_CLOCK)), d.node(d.input(d.a, DB_CLOCK))}) {
+        EXPECT_TRUE(d.incr().is_node_in_clock_network(node)) << node->get_string_name(0);
+        EXPECT_EQ(tdc_get_clock_util()->get_node_clocks(node), std::vector<int>{0});
+    }
+    for (TDB_NODE* node :
+         {d.node(d.input(gate, DB_DATAB)), d.node(d.input(c, DB_DATAIN)), d.node(d.out(d.a))}) {
+        EXPECT_FALSE(d.incr().is_node_in_clock_network(node)) << node->get_string_name(0);
+    }
+    EXPECT_EQ(d.slack(d.input(c, DB_DATAIN)), INT_MAX);  // a clock as data is unconstrained
+
+    // Without its register the gate is ordinary logic.
+    d.utility().disconnect(d.input(c, DB_CLOCK), nullptr);
+    d.incr().disconnect(d.input(c, DB_CLOCK));
+    EXPECT_FALSE(d.incr().is_node_in_clock_network(d.node(d.out(gate))));
+    EXPECT_TRUE(d.incr().check_slack());
+}
+
+TEST(TDC_INCR, two_clocks) {
+    PATH d;
+    CDB_ATOM_OTERM* slow = d.clock("slow", 3000);
+    CDB_ATOM_NODE* c = d.reg("c", d.out(d.f), slow);
+    CDB_ATOM_NODE* e = d.reg("e", d.out(c), slow);
+    d.start();
+    EXPECT_EQ(d.slack(d.input(c, DB_DATAIN), 0, 1), 1000 - 875);  // the shorter period
+    EXPECT_EQ(d.slack(d.input(e, DB_DATAIN), 1, 1), 3000 - 120 - 400 - 50);
+
+    std::vector<TDC_INCR_WNS_DOMAIN> domains;
+    d.incr().get_wns_domains(domains);
+    ASSERT_EQ(domains.size(), 3u);
+    TDC_INCR_WNS_DOMAIN latched_by_slow{-1, 1, -1, -1};
+    EXPECT_TRUE(d.incr().node_has_domain(d.node(d.out(d.a)), &latched_by_slow, true));
+    EXPECT_FALSE(d.incr().node_has_domain(d.node(d.input(d.b, DB_DATAIN)), &latched_by_slow, true));
+
+    std::vector<TDB_NODE*> nodes;
+    d.incr().get_min_margin_nodes(nodes, &domains[2], d.incr().get_wns_map());
+    ASSERT_EQ(nodes.size(), 2u);
+    EXPECT_EQ(nodes[0], d.node(d.input(e, DB_DATAIN)));
+    EXPECT_EQ(nodes[1], d.node(d.out(c)));
+}
+
+TEST(TDC_INCR, nodes_within_a_critical_range) {
+    PATH d;
+    CDB_ATOM_NODE* g = d.lut("g", {d.out(d.f)});
+    CDB_ATOM_NODE* c = d.reg("c", d.out(g), d.clk);
+    d.start();
+    std::vector<std::pair<TDB_NODE*, int>> nodes;
+    d.incr().get_crit_range_nodes(644, nodes);
+    EXPECT_EQ(nodes.size(), 6u);  // a, f, g and c's input
+    for (const auto& [node, margin] : nodes) EXPECT_EQ(margin, 0);
+    nodes.clear();
+    d.incr().get_crit_range_nodes(645, nodes);  // the longer path has one more table
+    ASSERT_EQ(nodes.size(), 7u);
+    EXPECT_EQ(nodes.back(), std::make_pair(d.node(d.input(d.b, DB_DATAIN)), 645));
+    EXPECT_EQ(d.slack(d.input(c, DB_DATAIN)), 1000 - 875 - 645);
+}
+
+TEST(TDC_INCR, clock_skew_moves_both_sides) {
+    PATH d;
+    CDB_ATOM_NODE* c = d.reg("c", d.out(d.b), d.clk);
+    d.start();
+    const int before_b = d.slack(d.input(d.b, DB_DATAIN));
+    const int before_c = d.slack(d.input(c, DB_DATAIN));
+    TDB_EDGE* edge = *d.node(d.input(d.b, DB_CLOCK))->begin_fanout();
+    EXPECT_EQ(edge->deprecated_get_edge_fanin_type(), TDB_EDGE_FANIN_TYPE_CLOCK);
+    edge->set_4_delays(30, 30, 30, 30);
+    EXPECT_EQ(d.slack(d.input(d.b, DB_DATAIN)), before_b + 30);
+    EXPECT_EQ(d.slack(d.input(c, DB_DATAIN)), before_c - 30);
+    EXPECT_TRUE(d.incr().check_slack());
+}
+
+TEST(TDC_INCR, parted_nodes_get_their_delays_back) {
+    PATH d;
+    d.start();
+    CDB_ATOM_ITERM* load = d.input(d.f, DB_DATAA);
+    (*d.node(load)->begin_fanin())->set_4_delays(111, 100, 90, 80);  // routed
+    const int before = d.slack(load);
+    const unsigned id = d.node(load)->get_id();
+
+    AMM_CONNECTION connection;
+    d.utility().disconnect(load, &connection);
+    d.incr().disconnect(load);
+    EXPECT_EQ(d.slack(load), INT_MAX);
+    connection.dst_atom = nullptr;
+    connection.iterm = load;
+    d.utility().connect(&connection, nullptr);
+    d.incr().connect(d.out(d.a), load);
+    EXPECT_EQ(d.slack(load), before);
+    EXPECT_EQ(d.node(load)->get_id(), id);
+
+    // At another place the connection is a new one.
+    d.utility().disconnect(load, &connection);
+    d.incr().disconnect(load);
+    d.f->set_placement(3, 4);
+    connection.dst_atom = nullptr;
+    connection.iterm = load;
+    d.utility().connect(&connection, nullptr);
+    d.incr().connect(d.out(d.a), load);
+    EXPECT_EQ((*d.node(load)->begin_fanin())->get_max_delay(), 400);
+}
+
+TEST(TDC_INCR, changed_registers) {
+    PATH d;
+    CDB_ATOM_NODE* c = d.reg("c", d.out(d.b), d.clk);
+    d.start();
+    EXPECT_EQ(d.incr().get_changed_registers(), nullptr);
+    d.incr().track_changed_registers(true);
+    EXPECT_TRUE(d.incr().get_changed_registers()->empty());
+
+    (*d.node(d.input(d.f, DB_DATAA))->begin_fanin())->set_4_delays(1, 1, 1, 1);
+    const std::map<int, CDB_ATOM_NODE*> only_b = {{int(d.b->get_id()), d.b}};
+    EXPECT_EQ(*d.incr().get_changed_registers(), only_b);
+    d.incr().full_timing_update();
+    EXPECT_EQ(*d.incr().get_changed_registers(), only_b);
+
+    d.utility().disconnect(d.input(c, DB_DATAIN), nullptr);
+    d.incr().disconnect(d.input(c, DB_DATAIN));
+    EXPECT_EQ(d.incr().get_changed_registers()->size(), 2u);
+    d.incr().delete_atom(c);
+    d.utility().delete_atom(c);
+    EXPECT_EQ(*d.incr().get_changed_registers(), only_b);
+    d.incr().reset_changed_registers();
+    EXPECT_TRUE(d.incr().get_changed_registers()->empty());
+}
+
+TEST(TDC_INCR, changes_wait_while_incremental_timing_is_off) {
+    PATH d;
+    d.start();
+    const int before = d.slack(d.out(d.a));
+    d.incr().set_incremental_timing(false);
+    (*d.node(d.input(d.f, DB_DATAA))->begin_fanin())->set_4_delays(401, 401, 401, 401);
+    EXPECT_EQ(d.slack(d.out(d.a)), before);
+    d.incr().full_timing_update();
+    EXPECT_EQ(d.slack(d.out(d.a)), before - 1);
+    d.incr().set_incremental_timing(true);
+    EXPECT_EQ(d.slack(d.out(d.a)), before - 1);
+}
+
+TEST(TDC_INCR, loop_for_a_while) {
+    PATH d;
+    CDB_ATOM_NODE* g = d.lut("g", {d.out(d.f), d.out(d.a)});
+    CDB_ATOM_NODE* c = d.reg("c", d.out(g), d.clk);
+    d.start();
+    const TDC_WNS_MAP before = d.incr().get_wns_map();
+    CDB_ATOM_ITERM* load = d.input(d.f, DB_DATAA);
+    d.utility().change_source({load}, d.out(g), nullptr);
+    d.incr().move_load(d.out(g), load);
+    // The loop is cut where it leads to a lower node: g -> f carries no time.
+    EXPECT_EQ(d.slack(load), INT_MAX);
+    EXPECT_EQ(d.slack(d.input(c, DB_DATAIN)), 1000 - (120 + 400 + 238 + 60 + 50));
+    EXPECT_TRUE(d.incr().check_slack());
+    d.utility().change_source({load}, d.out(d.a), nullptr);
+    d.incr().move_load(d.out(d.a), load);
+    EXPECT_EQ(d.incr().get_wns_map().begin()->second.slack, before.begin()->second.slack);
+    EXPECT_TRUE(d.incr().check_slack());
+}
+
+TEST(TDC_INCR, very_long_delays_do_not_overflow) {
+    PATH d;
+    d.start();
+    for (CDB_ATOM_ITERM* load : {d.input(d.f, DB_DATAA), d.input(d.b, DB_DATAIN)}) {
+        (*d.node(load)->begin_fanin())->set_4_delays(INT_MAX, 0, INT_MAX, 0);
+    }
+    EXPECT_LE(d.slack(d.out(d.a)), 1000 - INT_MAX);
+}
+
+}  // namespace

@@ -73,9 +73,7 @@ TEST(TDC_INCR, two_clocks) {
 
     std::vector<TDB_NODE*> nodes;
     d.incr().get_min_margin_nodes(nodes, &domains[2], d.incr().get_wns_map());
-    ASSERT_EQ(nodes.size(), 2u);
-    EXPECT_EQ(nodes[0], d.node(d.input(e, DB_DATAIN)));
-    EXPECT_EQ(nodes[1], d.node(d.out(c)));
+    EXPECT_EQ(nodes, (std::vector<TDB_NODE*>{d.node(d.out(c)), d.node(d.input(e, DB_DATAIN))}));
 }
 
 TEST(TDC_INCR, nodes_within_a_critical_range) {

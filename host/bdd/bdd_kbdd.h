@@ -9,8 +9,8 @@ class BDD_KBDD;
 // Reduced ordered binary decision diagrams: owns the nodes that its functions share. One manager
 // serves one problem. It costs little to make, so thousands of them may come and go, and several
 // may live at once.
-// Operations recurse once for each variable that their functions depend on: with 8 MB of stack
-// these may be LIMIT_TEXT.
+// Operations recurse once for each variable that their functions depend on. A stack of 8 MB is
+// enough for some 50,000 of them.
 class BDD_KBDD_MGR {
 public:
     BDD_KBDD_MGR(int, int, int, bool, bool);  // size hints, which are not needed

@@ -1,0 +1,123 @@
+#include <random>
+#include <unordered_map>
+
+#include "host/simulate/gate_simulator.h"
+
+// Several runs, each from power-up. In each of them some inputs are mostly 0 and some mostly 1: so a clear
+// or an enable, whatever its polarity, lets the rest of the design work in some run, and addresses meet.
+class GATE_COMPARISON {
+public:
+    GATE_COMPARISON(GATE_SIMULATOR& before, GATE_SIMULATOR& after) : m_before(before), m_after(after) {}
+
+    std::string run(int cycles, int first_cycle) {
+        for (const GATE_SIMULATOR* simulator : {&m_before, &m_after}) {
+            if (!simulator->get_error().empty()) return simulator->get_error();
+        }
+        std::string difference = match_pins();
+        // Only a memory block leaves open what two ports write at once.
+        m_before.m_conflicts_are_unknown = !m_after.m_models.empty();
+        for (int cycle = 0; cycle < cycles && difference.empty(); ++cycle) {
+            if (cycle % RUN_LENGTH == 0) begin_run();
+            difference = run_cycle(cycle % RUN_LENGTH >= first_cycle);
+            if (!difference.empty()) difference += " in cycle " + std::to_string(cycle);
+        }
+        if (!difference.empty() || m_has_compared || m_outputs.empty()) return difference;
+        return "no output could be compared: unknown before, or a memory block was never read";
+    }
+
+private:
+    static constexpr int RUN_LENGTH = 100;
+    struct INPUT {
+        const GATE_CIRCUIT::INPUT* before;
+        const GATE_CIRCUIT::INPUT* after;
+        bool is_clock;
+        unsigned ones_in_32;  // how often it is 1
+    };
+    struct OUTPUT {
+        const GATE_CIRCUIT::OUTPUT* before;
+        const GATE_CIRCUIT::OUTPUT* after;
+    };
+
+    // An input that only one of them has stays 0.
+    std::string match_pins() {
+        std::unordered_map<std::string, const GATE_CIRCUIT::INPUT*> inputs;
+        for (const GATE_CIRCUIT::INPUT& input : m_after.m_circuit.inputs) inputs[input.name] = &input;
+        for (const GATE_CIRCUIT::INPUT& before : m_before.m_circuit.inputs) {
+            const auto after = inputs.find(before.name);
+            if (after == inputs.end()) continue;
+            m_inputs.push_back({&before, after->second, before.is_clock || after->second->is_clock, 16});
+        }
+        std::unordered_map<std::string, const GATE_CIRCUIT::OUTPUT*> outputs;
+        for (const GATE_CIRCUIT::OUTPUT& output : m_after.m_circuit.outputs) outputs[output.name] = &output;
+        for (const GATE_CIRCUIT::OUTPUT& before : m_before.m_circuit.outputs) {
+            const auto after = outputs.find(before.name);
+            if (after == outputs.end()) return before.name + " is missing afterwards";
+            m_outputs.push_back({&before, after->second});
+        }
+        return "";
+    }
+
+    void begin_run() {
+        static constexpr unsigned CHOICES[] = {16, 16, 1, 31};
+        m_before.power_up();
+        m_after.power_up();
+        for (INPUT& input : m_inputs) input.ones_in_32 = CHOICES[m_random() % std::size(CHOICES)];
+    }
+
+    std::string run_cycle(bool is_compared) {
+        std::vector<const INPUT*> data, clocks;
+        for (const INPUT& input : m_inputs) (input.is_clock ? clocks : data).push_back(&input);
+        apply(data, [this](const INPUT& input) { return m_random() % 32 < input.ones_in_32; });
+        std::string difference = is_compared ? compare() : "";
+        for (const INPUT* clock : clocks) {
+            if (m_random() % 4 == 0 || !difference.empty()) continue;
+            apply({clock}, [](const INPUT&) { return true; });
+            if (is_compared) difference = compare();
+            apply({clock}, [](const INPUT&) { return false; });
+        }
+        return difference;
+    }
+
+    template <class VALUE>
+    void apply(const std::vector<const INPUT*>& inputs, VALUE get_value) {
+        std::vector<GATE_SIMULATOR::CHANGE> before, after;
+        for (const INPUT* input : inputs) {
+            const SIM_BIT value = get_value(*input) ? SIM_1 : SIM_0;
+            before.push_back({input->before, value});
+            after.push_back({input->after, value});
+        }
+        m_before.apply(before);
+        m_after.apply(after);
+    }
+
+    std::string compare() {
+        for (const auto& model : m_after.m_models) {
+            if (!model->has_been_read()) return "";
+        }
+        for (const OUTPUT& output : m_outputs) {
+            const SIM_BIT expected = m_before.read(output.before->pin),
+                          value = m_after.read(output.after->pin);
+            if (expected == SIM_X) continue;
+            m_has_compared = true;
+            if (value == expected) continue;
+            return output.before->name + " is " + "01x"[value] + " instead of " + "01x"[expected];
+        }
+        return "";
+    }
+
+    GATE_SIMULATOR& m_before;
+    GATE_SIMULATOR& m_after;
+    std::mt19937 m_random;  // the same inputs every time
+    std::vector<INPUT> m_inputs;
+    std::vector<OUTPUT> m_outputs;
+    bool m_has_compared = false;
+};
+
+std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles, int first_cycle) {
+    return GATE_COMPARISON(before, after).run(cycles, first_cycle);
+}
+
+std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles, int first_cycle) {
+    GATE_SIMULATOR simulator(after);
+    return find_difference(before, simulator, cycles, first_cycle);
+}

@@ -1,0 +1,401 @@
+#include "host/simulate/gate_simulator.h"
+
+#include <algorithm>
+
+#include "host/synth/megafunction_parts.h"
+#include "ktl/msg_internal_error.h"
+
+namespace {
+
+constexpr int MAX_ROUNDS = 1000;  // for what feeds back on itself and may never settle
+
+SIM_BIT sim_or(SIM_BIT a, SIM_BIT b) {
+    return sim_not(sim_and(sim_not(a), sim_not(b)));
+}
+SIM_BIT sim_xor(SIM_BIT a, SIM_BIT b) {
+    return a == SIM_X || b == SIM_X ? SIM_X : SIM_BIT(a ^ b);
+}
+
+void add(std::vector<SIM_BIT>& sum, const std::vector<SIM_BIT>& b, SIM_BIT carry) {
+    for (size_t i = 0; i < sum.size(); ++i) {
+        const SIM_BIT a = sum[i];
+        sum[i] = sim_xor(sim_xor(a, b[i]), carry);
+        carry = sim_or(sim_and(a, b[i]), sim_and(carry, sim_or(a, b[i])));
+    }
+}
+
+}  // namespace
+
+GATE_SIMULATOR::GATE_SIMULATOR(CDB_SGATE_NETLIST* netlist) : m_circuit(netlist) {
+    power_up();
+}
+
+void GATE_SIMULATOR::power_up() {
+    if (!m_circuit.error.empty()) return;
+    m_values.assign(m_circuit.net_count, SIM_0);
+    for (const GATE_CIRCUIT::REGISTER& reg : m_circuit.registers) m_values[reg.net] = reg.power_up;
+    m_next.resize(m_circuit.registers.size());
+    m_rams.clear();
+    for (const GATE_CIRCUIT::RAM& ram : m_circuit.rams) m_rams.push_back({ram.contents, {}});
+    m_models.clear();
+    for (const GATE_CIRCUIT::INSTANCE& instance : m_circuit.instances) {
+        m_models.push_back(MEGAFUNCTION_MODEL::create(instance.component, nullptr));
+    }
+    settle();
+    // Clocks that are high from the start do not rise.
+    m_levels.assign(m_circuit.clocks.size(), SIM_1);
+    m_edges.resize(m_circuit.clocks.size());
+    find_edges();
+}
+
+// Calls the action with each pin of that name, or of that bus, and its bit.
+template <class PINS, class ACTION>
+static void for_each_bit(const PINS& pins, const std::string& name, ACTION action) {
+    for (const auto& pin : pins) {
+        if (pin.name == name) return action(pin, 0);
+    }
+    for (const auto& pin : pins) {
+        if (pin.name.size() < name.size() + 3 || pin.name.compare(0, name.size(), name) != 0) continue;
+        if (pin.name[name.size()] == '[') action(pin, std::stoi(pin.name.substr(name.size() + 1)));
+    }
+}
+
+void GATE_SIMULATOR::set_input(const std::string& name, uint64_t value) {
+    std::vector<CHANGE> changes;
+    for_each_bit(m_circuit.inputs, name, [&](const GATE_CIRCUIT::INPUT& input, int bit) {
+        changes.push_back({&input, SIM_BIT(value >> bit & 1)});
+    });
+    if (changes.empty()) {
+        MSG_INTERNAL_ERROR::report(("there is an input " + name).c_str(), "SIM",
+                                   "host/simulate/gate_simulator", __LINE__);
+    }
+    apply(changes);
+}
+
+std::string GATE_SIMULATOR::get_output(const std::string& name) const {
+    std::string text;
+    for_each_bit(m_circuit.outputs, name, [&](const GATE_CIRCUIT::OUTPUT& output, int bit) {
+        if (int(text.size()) <= bit) text.insert(0, bit + 1 - text.size(), '-');
+        text[text.size() - 1 - bit] = "01x"[read(output.pin)];
+    });
+    return text;
+}
+
+void GATE_SIMULATOR::run_cycle() {
+    for (const SIM_BIT level : {SIM_1, SIM_0}) {
+        std::vector<CHANGE> changes;
+        for (const GATE_CIRCUIT::INPUT& input : m_circuit.inputs) {
+            if (input.is_clock) changes.push_back({&input, level});
+        }
+        apply(changes);
+    }
+}
+
+void GATE_SIMULATOR::apply(const std::vector<CHANGE>& changes) {
+    bool moves_clocks = false;
+    for (const CHANGE& change : changes) {
+        if (!change.input->clock_net) continue;
+        m_values[change.input->clock_net] = change.value;
+        moves_clocks = true;
+    }
+    if (moves_clocks && find_edges()) take_edges();
+    for (const CHANGE& change : changes) m_values[change.input->net] = change.value;
+    settle();
+    for (int round = 0; find_edges(); ++round) {  // clocks that registers make
+        if (round == MAX_ROUNDS) {
+            MSG_INTERNAL_ERROR::report("clocks come to rest", "SIM", "host/simulate/gate_simulator",
+                                       __LINE__);
+        }
+        take_edges();
+        settle();
+    }
+}
+
+void GATE_SIMULATOR::settle() {
+    for (int round = 0;; ++round) {
+        m_has_changed = false;
+        for (const CELL& cell : m_circuit.cells) evaluate(cell);
+        if (!m_circuit.has_loops || !m_has_changed) break;
+        if (round == MAX_ROUNDS) {
+            MSG_INTERNAL_ERROR::report("loops of gates settle", "SIM", "host/simulate/gate_simulator",
+                                       __LINE__);
+        }
+    }
+    for (unsigned i = 0; i < m_models.size(); ++i) set_model_inputs(i);
+}
+
+bool GATE_SIMULATOR::find_edges() {
+    for (const CELL& cell : m_circuit.clock_cells) evaluate(cell);
+    bool any = false;
+    for (size_t i = 0; i < m_levels.size(); ++i) {
+        const SIM_BIT level = read(m_circuit.clocks[i]);
+        const bool is_still = level == m_levels[i];
+        m_edges[i] = is_still ? SIM_0 : sim_and(sim_not(m_levels[i]), level);
+        m_levels[i] = level;
+        any |= m_edges[i] != SIM_0;
+    }
+    return any;
+}
+
+void GATE_SIMULATOR::take_edges() {
+    for (size_t i = 0; i < m_next.size(); ++i) {
+        const GATE_CIRCUIT::REGISTER& reg = m_circuit.registers[i];
+        const SIM_BIT old = m_values[reg.net];
+        m_next[i] = old;
+        if (get_edge(reg.clock) == SIM_0) continue;
+        const SIM_BIT data = sim_and(read(reg.data), sim_not(read(reg.sync_clear)));
+        m_next[i] = sim_select(sim_and(get_edge(reg.clock), read(reg.enable)), old, data);
+    }
+    for (size_t i = 0; i < m_rams.size(); ++i) {
+        const GATE_CIRCUIT::RAM& ram = m_circuit.rams[i];
+        for (int p = 0; p < 2; ++p) {
+            if (get_edge(ram.ports[p].read_clock) == SIM_1) m_rams[i].disturbed[p].clear();
+        }
+        for (int p = 0; p < 2 && ram.is_synchronous; ++p) write(i, p);
+    }
+    std::vector<int> rising;
+    for (size_t i = 0; i < m_models.size(); ++i) {
+        rising.clear();
+        for (const auto& [input, clock] : m_circuit.instances[i].clocks) {
+            if (get_edge(clock) == SIM_1) rising.push_back(input);
+        }
+        if (!rising.empty()) m_models[i]->clock_edges(rising);
+    }
+    for (size_t i = 0; i < m_next.size(); ++i) m_values[m_circuit.registers[i].net] = m_next[i];
+}
+
+// Cells -----------------------------------------------------------------------------------------
+
+void GATE_SIMULATOR::evaluate(const CELL& cell) {
+    switch (cell.operation) {
+        case GATE_CIRCUIT::DECODER:
+            return decode(cell);
+        case GATE_CIRCUIT::ADD:
+        case GATE_CIRCUIT::SUBTRACT:
+        case GATE_CIRCUIT::MULTIPLY:
+            return calculate(cell);
+        case GATE_CIRCUIT::STORE:
+            return store_without_clock(cell.item);
+        case GATE_CIRCUIT::READ_PORT_A:
+            return read_ram(cell, CDB_RAM_PORT_A);
+        case GATE_CIRCUIT::READ_PORT_B:
+            return read_ram(cell, CDB_RAM_PORT_B);
+        case GATE_CIRCUIT::MODEL:
+            return evaluate_model(cell);
+        default:
+            set_net(cell.first_net, evaluate_gate(cell));
+    }
+}
+
+SIM_BIT GATE_SIMULATOR::evaluate_gate(const CELL& cell) const {
+    const PIN* pins = &m_circuit.pins[cell.first_pin];
+    const PIN* end = pins + cell.pin_count;
+    SIM_BIT value = SIM_0;
+    switch (cell.operation) {
+        case GATE_CIRCUIT::AND:
+            value = SIM_1;
+            for (; pins != end; ++pins) value = sim_and(value, read(*pins));
+            return value;
+        case GATE_CIRCUIT::OR:
+            for (; pins != end; ++pins) value = sim_or(value, read(*pins));
+            return value;
+        case GATE_CIRCUIT::XOR:
+            for (; pins != end; ++pins) value = sim_xor(value, read(*pins));
+            return value;
+        case GATE_CIRCUIT::WIDE_MUX:
+            return select_data(cell);
+        case GATE_CIRCUIT::CLEAR:
+            value = m_values[cell.first_net];
+            for (; pins != end; ++pins) value = sim_and(value, sim_not(read(*pins)));
+            return value;
+        case GATE_CIRCUIT::LATCH:
+            value = sim_select(read(pins[1]), m_values[cell.first_net], read(pins[0]));
+            return sim_and(value, sim_not(sim_or(read(pins[2]), read(pins[3]))));
+        default:
+            return SIM_X;
+    }
+}
+
+// All data inputs that the select bits may mean; none beyond the last gives anything but 0.
+SIM_BIT GATE_SIMULATOR::select_data(const CELL& cell) const {
+    const PIN* select = &m_circuit.pins[cell.first_pin];
+    const PIN* data = select + cell.item;
+    const size_t width = cell.pin_count - cell.item;
+    size_t number = 0, unknown = 0;
+    for (unsigned i = 0; i < cell.item; ++i) {
+        const SIM_BIT bit = read(select[i]);
+        number |= size_t(bit == SIM_1) << i;
+        unknown |= size_t(bit == SIM_X) << i;
+    }
+    const SIM_BIT first = number < width ? read(data[number]) : SIM_0;
+    for (size_t choice = unknown; choice != 0; choice = (choice - 1) & unknown) {
+        const size_t other = number | choice;
+        if ((other < width ? read(data[other]) : SIM_0) != first) return SIM_X;
+    }
+    return first;
+}
+
+void GATE_SIMULATOR::decode(const CELL& cell) {
+    const PIN* pins = &m_circuit.pins[cell.first_pin];
+    for (unsigned word = 0; word < cell.net_count; ++word) {
+        SIM_BIT value = SIM_1;
+        for (unsigned i = 0; i < cell.pin_count && value != SIM_0; ++i) {
+            value = sim_and(value, read(pins[i] ^ (~word >> i & 1)));
+        }
+        set_net(cell.first_net + word, value);
+    }
+}
+
+void GATE_SIMULATOR::calculate(const CELL& cell) {
+    const unsigned width = cell.net_count;
+    std::vector<SIM_BIT> a, b;
+    for (unsigned i = 0; i < width; ++i) {
+        a.push_back(read(m_circuit.pins[cell.first_pin + i]));
+        b.push_back(read(m_circuit.pins[cell.first_pin + width + i]));
+    }
+    std::vector<SIM_BIT> result = a;
+    if (cell.operation == GATE_CIRCUIT::ADD) {
+        add(result, b, SIM_0);
+    } else if (cell.operation == GATE_CIRCUIT::SUBTRACT) {
+        for (SIM_BIT& bit : b) bit = sim_not(bit);
+        add(result, b, SIM_1);
+    } else {
+        result.assign(width, SIM_0);
+        for (unsigned shift = 0; shift < width; ++shift) {
+            std::vector<SIM_BIT> part(width, SIM_0);
+            for (unsigned i = shift; i < width; ++i) part[i] = sim_and(a[i - shift], b[shift]);
+            add(result, part, SIM_0);
+        }
+    }
+    for (unsigned i = 0; i < width; ++i) set_net(cell.first_net + i, result[i]);
+}
+
+void GATE_SIMULATOR::evaluate_model(const CELL& cell) {
+    MEGAFUNCTION_MODEL& model = *m_models[cell.item];
+    set_model_inputs(cell.item);
+    model.settle();
+    for (const auto& [output, net] : m_circuit.instances[cell.item].output_nets) {
+        set_net(net, model.get_output(output));
+    }
+}
+
+void GATE_SIMULATOR::set_model_inputs(unsigned instance) {
+    for (const auto& [input, pin] : m_circuit.instances[instance].input_pins) {
+        m_models[instance]->set_input(input, read(pin));
+    }
+}
+
+// RAM gates -------------------------------------------------------------------------------------
+
+long GATE_SIMULATOR::read_number(const std::vector<PIN>& pins) const {
+    long number = 0;
+    for (size_t i = 0; i < pins.size(); ++i) {
+        const SIM_BIT bit = read(pins[i]);
+        if (bit == SIM_X) return -1;
+        number |= long(bit) << i;
+    }
+    return number;
+}
+
+void GATE_SIMULATOR::store_without_clock(unsigned ram) {
+    const GATE_CIRCUIT::RAM& circuit = m_circuit.rams[ram];
+    for (int p = 0; p < 2 && !circuit.is_synchronous; ++p) write(ram, p);
+    const SIM_BIT clear = read(circuit.clear);
+    if (clear == SIM_0) return;
+    std::vector<SIM_BIT>& row = m_rams[ram].row;
+    for (size_t i = 0; i < row.size(); ++i) row[i] = sim_select(clear, row[i], circuit.contents[i]);
+}
+
+SIM_BIT GATE_SIMULATOR::get_write_enable(const GATE_CIRCUIT::RAM& ram, int port) const {
+    const SIM_BIT enable = read(ram.ports[port].write_enable);
+    return ram.is_synchronous ? sim_and(enable, get_edge(ram.ports[port].write_clock)) : enable;
+}
+
+SIM_BIT GATE_SIMULATOR::get_byte_enable(const RAM_PORT& port, unsigned bit) const {
+    const size_t count = port.byte_enables.size();
+    if (count == 0) return SIM_1;
+    const size_t byte = bit / std::max<size_t>(port.write_data.size() / count, 1);
+    return byte < count ? read(port.byte_enables[byte]) : SIM_0;
+}
+
+void GATE_SIMULATOR::write(unsigned ram, int port) {
+    const GATE_CIRCUIT::RAM& circuit = m_circuit.rams[ram];
+    const RAM_PORT& writer = circuit.ports[port];
+    const SIM_BIT write_enable = get_write_enable(circuit, port);
+    if (write_enable == SIM_0) return;
+    const long word = read_number(writer.write_address);
+    const long width = writer.write_data.size(), size = m_rams[ram].row.size();
+    const long first = word < 0 ? 0 : word * width;
+    const long end = word < 0 ? size : std::min(first + width, size);
+    bool is_written = false;
+    for (long i = first; i < end; ++i) {
+        const SIM_BIT enable = sim_and(write_enable, get_byte_enable(writer, i % width));
+        if (enable == SIM_0) continue;
+        store_bit(ram, port, i, word < 0 ? SIM_X : enable, read(writer.write_data[i % width]));
+        is_written = true;
+    }
+    for (int p = 0; p < 2 && is_written; ++p) {
+        if (circuit.ports[p].read_during_write[port] != CDB_RAM_READ_DONT_CARE) continue;
+        auto& disturbed = m_rams[ram].disturbed[p];
+        if (disturbed.empty() || disturbed.back().first != first) disturbed.emplace_back(first, end - 1);
+    }
+}
+
+void GATE_SIMULATOR::store_bit(unsigned ram, int port, long row_bit, SIM_BIT enable, SIM_BIT value) {
+    const GATE_CIRCUIT::RAM& circuit = m_circuit.rams[ram];
+    if (m_conflicts_are_unknown && port == CDB_RAM_PORT_B &&
+        get_write_enable(circuit, CDB_RAM_PORT_A) != SIM_0) {
+        const SIM_BIT other = get_new_bit(circuit.ports[CDB_RAM_PORT_A], row_bit, value);
+        if (other != value) value = SIM_X;
+    }
+    SIM_BIT& stored = m_rams[ram].row[row_bit];
+    stored = sim_select(enable, stored, value);
+}
+
+SIM_BIT GATE_SIMULATOR::get_new_bit(const RAM_PORT& port, long row_bit, SIM_BIT old) const {
+    const long word = read_number(port.write_address), width = port.write_data.size();
+    const long bit = word < 0 ? row_bit % width : row_bit - word * width;
+    if (bit < 0 || bit >= width) return old;
+    const SIM_BIT enable = sim_and(read(port.write_enable), get_byte_enable(port, bit));
+    return sim_select(word < 0 && enable == SIM_1 ? SIM_X : enable, old, read(port.write_data[bit]));
+}
+
+void GATE_SIMULATOR::read_ram(const CELL& cell, int port) {
+    const GATE_CIRCUIT::RAM& circuit = m_circuit.rams[cell.item];
+    const RAM_PORT& reader = circuit.ports[port];
+    const std::vector<SIM_BIT>& row = m_rams[cell.item].row;
+    const long word = read_number(reader.read_address), width = cell.net_count;
+    const long first = word * width;
+    const bool is_unknown = word < 0 || is_disturbed(cell.item, port, first, first + width - 1);
+    for (long i = 0; i < width; ++i) {
+        SIM_BIT value = SIM_0;  // beyond the last bit
+        if (is_unknown) {
+            value = SIM_X;
+        } else if (first + i < long(row.size())) {
+            value = row[first + i];
+            for (int w = 0; w < 2; ++w) {
+                const bool shows_new_data = reader.read_during_write[w] == CDB_RAM_READ_NEW_DATA &&
+                                            circuit.ports[w].write_clock != GATE_CIRCUIT::NO_CLOCK;
+                if (shows_new_data) value = get_new_bit(circuit.ports[w], first + i, value);
+            }
+        }
+        set_net(cell.first_net + i, value);
+    }
+}
+
+// The port makes no promise for a word that is about to be written, nor, when registers hold its address,
+// for one that was written when they took it.
+bool GATE_SIMULATOR::is_disturbed(unsigned ram, int port, long first, long last) const {
+    const RAM_PORT& reader = m_circuit.rams[ram].ports[port];
+    for (int w = 0; w < 2; ++w) {
+        const RAM_PORT& writer = m_circuit.rams[ram].ports[w];
+        if (reader.read_during_write[w] != CDB_RAM_READ_DONT_CARE || read(writer.next_write_enable) == SIM_0)
+            continue;
+        const long word = read_number(writer.next_write_address), width = writer.write_data.size();
+        if (word < 0 || (word * width <= last && (word + 1) * width > first)) return true;
+    }
+    if (reader.read_clock == GATE_CIRCUIT::NO_CLOCK) return false;
+    const auto& disturbed = m_rams[ram].disturbed[port];
+    return std::any_of(disturbed.begin(), disturbed.end(),
+                       [&](const auto& bits) { return bits.first <= last && bits.second >= first; });
+}

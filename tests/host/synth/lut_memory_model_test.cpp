@@ -12,7 +12,7 @@ void write(MODEL_BENCH& ram, const std::string& address, const std::string& data
     ram.set("wren", "1").set("wraddress", address).set("data", data).clock({"inclock"}).set("wren", "0");
 }
 
-TEST(OrvdpramModel, ReadsWithoutAClock) {
+TEST(orvdpram_model, reads_without_a_clock) {
     MODEL_BENCH ram = make_orvdpram();
     write(ram, "01", "1010");
     write(ram, "10", "0110");
@@ -27,7 +27,7 @@ TEST(OrvdpramModel, ReadsWithoutAClock) {
     EXPECT_FALSE(ram.get_model()->is_combinational(ram.get_model()->find_input("data", 0)));
 }
 
-TEST(OrvdpramModel, OutputRegisterGetsTheWordFromBeforeTheEdge) {
+TEST(orvdpram_model, output_register_gets_the_word_from_before_the_edge) {
     MODEL_BENCH ram = make_orvdpram({{"OUTDATA_REG", "OUTCLOCK"}, {"OUTDATA_ACLR", "ON"}});
     write(ram, "01", "1010");
     ram.set("rdaddress", "01").set("wren", "1").set("data", "0101").clock({"inclock", "outclock"});
@@ -37,7 +37,7 @@ TEST(OrvdpramModel, OutputRegisterGetsTheWordFromBeforeTheEdge) {
     EXPECT_EQ(ram.set("aclr", "1").get("q"), "0000");
 }
 
-TEST(OrvdpramModel, AddressRegisterAndItsClear) {
+TEST(orvdpram_model, address_register_and_its_clear) {
     MODEL_BENCH ram = make_orvdpram({{"RDADDRESS_REG", "OUTCLOCK"}, {"RDADDRESS_ACLR", "ON"}});
     write(ram, "00", "0001");
     write(ram, "11", "1000");
@@ -46,7 +46,7 @@ TEST(OrvdpramModel, AddressRegisterAndItsClear) {
     EXPECT_EQ(ram.set("aclr", "1").set("aclr", "0").get("q"), "0001");
 }
 
-TEST(LpmRomModel, RegistersBeforeAndBehindTheWords) {
+TEST(lpm_rom_model, registers_before_and_behind_the_words) {
     KTL_BOOL_VECTOR bits(2 * 4);  // word w holds w
     for (unsigned one : {1u, 3u, 6u, 7u}) bits.assign(one, one, true);
     const std::string file = testing::TempDir() + "lpm_rom.mif";

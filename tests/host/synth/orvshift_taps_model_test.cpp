@@ -13,7 +13,7 @@ void shift(MODEL_BENCH& taps, const std::string& in, int edges = 1) {
     for (int i = 0; i < edges; ++i) taps.clock({"clock"});
 }
 
-TEST(OrvshiftTapsModel, BitsComeToEachTapInTurn) {
+TEST(orvshift_taps_model, bits_come_to_each_tap_in_turn) {
     MODEL_BENCH taps = make();
     shift(taps, "01");
     shift(taps, "10");
@@ -28,7 +28,7 @@ TEST(OrvshiftTapsModel, BitsComeToEachTapInTurn) {
     EXPECT_EQ(taps.get("taps"), "1000");
 }
 
-TEST(OrvshiftTapsModel, EnableHoldsAndClearEmpties) {
+TEST(orvshift_taps_model, enable_holds_and_clear_empties) {
     MODEL_BENCH taps = make();
     shift(taps, "11", 3);
     taps.set("clken", "0");
@@ -40,7 +40,7 @@ TEST(OrvshiftTapsModel, EnableHoldsAndClearEmpties) {
     EXPECT_EQ(taps.set("aclr", "0").get("taps"), "0000") << "nothing is stored during a clear";
 }
 
-TEST(OrvshiftTapsModel, ATapMayFeedTheNextChain) {
+TEST(orvshift_taps_model, a_tap_may_feed_the_next_chain) {
     MODEL_BENCH taps = make();
     shift(taps, "01");
     for (int edge = 1; edge < 9; ++edge) {
@@ -50,7 +50,7 @@ TEST(OrvshiftTapsModel, ATapMayFeedTheNextChain) {
     EXPECT_EQ(taps.get("taps"), "0010") << "six registers of chain 0 and three of chain 1";
 }
 
-TEST(OrvshiftTapsModel, UnknownPowerUpAndEnable) {
+TEST(orvshift_taps_model, unknown_power_up_and_enable) {
     for (const MODEL_BENCH::PARAMETER& parameter :
          {MODEL_BENCH::PARAMETER("POWER_UP_STATE", "DONT_CARE"),
           MODEL_BENCH::PARAMETER("power_up_uninitialized", "true")}) {

@@ -25,7 +25,7 @@ void write(MODEL_BENCH& ram, const std::string& address, const std::string& data
     ram.set("wren_a", "1").set("address_a", address).set("data_a", data).clock({"clock0"}).set("wren_a", "0");
 }
 
-TEST(OrvsyncramModel, ReadsBackWhatItWrote) {
+TEST(orvsyncram_model, reads_back_what_it_wrote) {
     MODEL_BENCH ram = make(SINGLE_PORT);
     write(ram, "01", "10100101");
     EXPECT_EQ(ram.get("q_a"), "10100101") << "new data, at the same edge";
@@ -36,7 +36,7 @@ TEST(OrvsyncramModel, ReadsBackWhatItWrote) {
 }
 
 // The word holds 00110101; its lower half is replaced by 1010 while it is read.
-TEST(OrvsyncramModel, ReadOfTheWordThatItsOwnPortWrites) {
+TEST(orvsyncram_model, read_of_the_word_that_its_own_port_writes) {
     const struct {
         const char* mode;
         const char* expected;
@@ -56,7 +56,7 @@ TEST(OrvsyncramModel, ReadOfTheWordThatItsOwnPortWrites) {
 }
 
 // The same, with the read at the other port.
-TEST(OrvsyncramModel, ReadOfTheWordThatTheOtherPortWrites) {
+TEST(orvsyncram_model, read_of_the_word_that_the_other_port_writes) {
     const struct {
         const char* read_clock;
         const char* mode;
@@ -76,7 +76,7 @@ TEST(OrvsyncramModel, ReadOfTheWordThatTheOtherPortWrites) {
     }
 }
 
-TEST(OrvsyncramModel, EachPortFollowsItsOwnClock) {
+TEST(orvsyncram_model, each_port_follows_its_own_clock) {
     MODEL_BENCH ram = make(DUAL_PORT, {{"ADDRESS_REG_B", "CLOCK1"}});
     ram.set("address_b", "10");
     write(ram, "10", "11110000");
@@ -84,7 +84,7 @@ TEST(OrvsyncramModel, EachPortFollowsItsOwnClock) {
     EXPECT_EQ(ram.clock({"clock1"}).get("q_b"), "11110000");
 }
 
-TEST(OrvsyncramModel, PortsOfDifferentWidthShareOneRowOfBits) {
+TEST(orvsyncram_model, ports_of_different_width_share_one_row_of_bits) {
     const PARAMETERS dual = {{"OPERATION_MODE", "DUAL_PORT"}};
     MODEL_BENCH narrow = make(dual, {{"WIDTH_A", 8}, {"WIDTHAD_A", 1}, {"WIDTH_B", 4}, {"WIDTHAD_B", 2}});
     write(narrow, "1", "11000101");
@@ -100,7 +100,7 @@ TEST(OrvsyncramModel, PortsOfDifferentWidthShareOneRowOfBits) {
     EXPECT_EQ(wide.clock({"clock0"}).get("q_b"), "10010110");
 }
 
-TEST(OrvsyncramModel, EachEnableHoldsItsOwnPart) {
+TEST(orvsyncram_model, each_enable_holds_its_own_part) {
     MODEL_BENCH ram = make(DUAL_PORT);
     write(ram, "01", "00000001");
     write(ram, "10", "00000010");
@@ -115,7 +115,7 @@ TEST(OrvsyncramModel, EachEnableHoldsItsOwnPart) {
     EXPECT_EQ(ram.get("q_b"), "00000010") << "without a clock enable nothing is written";
 }
 
-TEST(OrvsyncramModel, OutputRegisterHasItsOwnClockAndEnable) {
+TEST(orvsyncram_model, output_register_has_its_own_clock_and_enable) {
     MODEL_BENCH ram = make(SINGLE_PORT, {{"OUTDATA_REG_A", "CLOCK1"}});
     write(ram, "01", "00000111");
     EXPECT_EQ(ram.set("clocken1", "0").clock({"clock1"}).get("q_a"), "00000000");
@@ -126,7 +126,7 @@ TEST(OrvsyncramModel, OutputRegisterHasItsOwnClockAndEnable) {
     EXPECT_TRUE(ram.get_model()->has_been_read());
 }
 
-TEST(OrvsyncramModel, AddressClearShowsWordZero) {
+TEST(orvsyncram_model, address_clear_shows_word_zero) {
     MODEL_BENCH ram = make(SINGLE_PORT, {{"ADDRESS_ACLR_A", "CLEAR0"}});
     write(ram, "00", "10000001");
     write(ram, "01", "11110000");
@@ -137,7 +137,7 @@ TEST(OrvsyncramModel, AddressClearShowsWordZero) {
     EXPECT_FALSE(ram.get_model()->is_combinational(ram.get_model()->find_input("aclr1", 0)));
 }
 
-TEST(OrvsyncramModel, OutputClearMeansTheLastRegister) {
+TEST(orvsyncram_model, output_clear_means_the_last_register) {
     for (const char* output : {"UNREGISTERED", "CLOCK0"}) {
         MODEL_BENCH ram = make(SINGLE_PORT, {{"OUTDATA_REG_A", output}, {"OUTDATA_ACLR_A", "CLEAR1"}});
         write(ram, "01", "11110000");
@@ -147,7 +147,7 @@ TEST(OrvsyncramModel, OutputClearMeansTheLastRegister) {
     }
 }
 
-TEST(OrvsyncramModel, PowerUpContents) {
+TEST(orvsyncram_model, power_up_contents) {
     KTL_BOOL_VECTOR bits(4 * 2);  // two words of 4 bits, 0011 and 1000
     for (unsigned one : {0u, 2u, 7u}) bits.assign(one, one, true);
     const std::string file = testing::TempDir() + "power_up.mif";
@@ -164,7 +164,7 @@ TEST(OrvsyncramModel, PowerUpContents) {
     EXPECT_EQ(ram.get("q_a"), "01010101");
 }
 
-TEST(OrvsyncramModel, TwoPortsWriteOneWord) {
+TEST(orvsyncram_model, two_ports_write_one_word) {
     MODEL_BENCH ram = make(DUAL_PORT, {{"OPERATION_MODE", "BIDIR_DUAL_PORT"}});
     ram.set("wren_a", "1").set("address_a", "01").set("data_a", "00001111");
     ram.set("wren_b", "1").set("address_b", "01").set("data_b", "00110011").clock({"clock0"});
@@ -173,7 +173,7 @@ TEST(OrvsyncramModel, TwoPortsWriteOneWord) {
     EXPECT_EQ(ram.get("q_b"), "00XXXX11");
 }
 
-TEST(OrvsyncramModel, QuadPortReadsAndWritesAtDifferentAddresses) {
+TEST(orvsyncram_model, quad_port_reads_and_writes_at_different_addresses) {
     MODEL_BENCH ram =
         make(DUAL_PORT, {{"OPERATION_MODE", "QUAD_PORT"}, {"WIDTHAD2_A", 2}, {"WIDTHAD2_B", 2}});
     ram.set("address2_a", "10").set("address2_b", "01");
@@ -184,7 +184,7 @@ TEST(OrvsyncramModel, QuadPortReadsAndWritesAtDifferentAddresses) {
     EXPECT_EQ(ram.clock({"clock0"}).get("q_b"), "01111110");
 }
 
-TEST(OrvsyncramModel, WordsThatDoNotExist) {
+TEST(orvsyncram_model, words_that_do_not_exist) {
     MODEL_BENCH ram = make({{"WIDTH_A", 2}, {"WIDTHAD_A", 2}, {"NUMWORDS_A", 3}});
     write(ram, "11", "11");
     for (const char* address : {"11", "00", "01", "10"}) {
@@ -192,7 +192,7 @@ TEST(OrvsyncramModel, WordsThatDoNotExist) {
     }
 }
 
-TEST(OrvsyncramModel, UnknownInputsSpreadNoFurtherThanTheyMust) {
+TEST(orvsyncram_model, unknown_inputs_spread_no_further_than_they_must) {
     MODEL_BENCH ram = make(SINGLE_PORT);
     write(ram, "00", "00000001");
     write(ram, "10", "00000010");
@@ -207,7 +207,7 @@ TEST(OrvsyncramModel, UnknownInputsSpreadNoFurtherThanTheyMust) {
     EXPECT_EQ(ram.clock({"clock0"}).get("q_a"), "00000X1X");
 }
 
-TEST(MegafunctionModel, BadInstancesAreRefusedWithAReason) {
+TEST(megafunction_model, bad_instances_are_refused_with_a_reason) {
     const struct {
         CDB_SGATE_COMPONENT_TYPE type;
         PARAMETERS parameters;

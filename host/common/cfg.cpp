@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -88,7 +89,7 @@ NUMBER get_number(const char* name, NUMBER def) {
     if (!digits.empty() && digits.front() == '+') digits.remove_prefix(1);
     NUMBER value = def;
     const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), value);
-    return result.ec == std::errc() ? value : def;
+    return result.ec == std::errc() && std::isfinite(value) ? value : def;
 }
 
 }  // namespace

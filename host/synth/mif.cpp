@@ -56,7 +56,8 @@ private:
     bool complain_instead_of(const std::string& expected);
     bool parse_header();
     bool parse_setting(std::string_view name);
-    bool parse_number(const std::string& name, unsigned* number);
+    bool parse_size(const std::string& name, unsigned* size);
+    bool is_number(unsigned* number) const;  // the token
     bool parse_contents();
     bool parse_word();
 
@@ -116,21 +117,23 @@ bool MIF_PARSER::parse_header() {
 }
 
 bool MIF_PARSER::parse_setting(std::string_view name) {
-    if (name == "WIDTH") return parse_number("WIDTH", &m_mif->width);
-    if (name == "DEPTH") return parse_number("DEPTH", &m_mif->depth);
+    if (name == "WIDTH") return parse_size("WIDTH", &m_mif->width);
+    if (name == "DEPTH") return parse_size("DEPTH", &m_mif->depth);
     const bool is_address = name == "ADDRESS_RADIX";
     (is_address ? m_has_address_radix : m_has_data_radix) = true;
     return take(is_address ? "UNS" : "BIN");
 }
 
-bool MIF_PARSER::parse_number(const std::string& name, unsigned* number) {
-    const char* end = m_token.data() + m_token.size();
-    const auto result = std::from_chars(m_token.data(), end, *number);
-    if (m_token.empty() || result.ec != std::errc() || result.ptr != end || *number == 0) {
-        return complain_instead_of("a number from 1 as " + name);
-    }
+bool MIF_PARSER::parse_size(const std::string& name, unsigned* size) {
+    if (!is_number(size) || *size == 0) return complain_instead_of("a number from 1 as " + name);
     advance();
     return true;
+}
+
+bool MIF_PARSER::is_number(unsigned* number) const {
+    const char* end = m_token.data() + m_token.size();
+    const auto result = std::from_chars(m_token.data(), end, *number);
+    return result.ec == std::errc() && result.ptr == end;
 }
 
 bool MIF_PARSER::parse_contents() {
@@ -147,11 +150,7 @@ bool MIF_PARSER::parse_contents() {
 
 bool MIF_PARSER::parse_word() {
     unsigned address = 0;
-    const char* end = m_token.data() + m_token.size();
-    const auto result = std::from_chars(m_token.data(), end, address);
-    if (m_token.empty() || result.ec != std::errc() || result.ptr != end) {
-        return complain_instead_of("an address or \"END\"");
-    }
+    if (!is_number(&address)) return complain_instead_of("an address or \"END\"");
     if (address >= m_mif->depth) {
         return complain("address " + std::string(m_token) + " is not below DEPTH, " +
                         std::to_string(m_mif->depth));

@@ -45,6 +45,7 @@ class DYGR_DIE_INFO {
 public:
     DYGR_DIE_INFO(int nx, int ny) : m_place_info(nx, ny) {}
     DYGR_PLACE_INFO* get_place_info() { return &m_place_info; }
+    const DYGR_PLACE_INFO& get_place_info() const { return m_place_info; }
 
 private:
     DYGR_PLACE_INFO m_place_info;
@@ -54,6 +55,7 @@ class DEV_DIE_INFO {
 public:
     DEV_DIE_INFO(int nx, int ny) : m_die(nx, ny) {}
     DYGR_DIE_INFO* get_die() { return &m_die; }
+    const DYGR_PLACE_INFO& get_place_info() const { return m_die.get_place_info(); }
 
 private:
     DYGR_DIE_INFO m_die;
@@ -65,6 +67,7 @@ public:
     DEV_DEVICE(int nx, int ny) : m_basic_info(1), m_die_info(nx, ny) {}
     DEV_BASIC_INFO* get_basic_info() { return &m_basic_info; }
     DEV_DIE_INFO* get_die_info() { return &m_die_info; }
+    const DYGR_PLACE_INFO& get_place_info() const { return m_die_info.get_place_info(); }
 
 private:
     DEV_BASIC_INFO m_basic_info;
@@ -96,13 +99,13 @@ public:
     // 0xFFFF off the grid; the last argument does not matter.
     int get_physical_location_type(int x, int y, int unused) const;
     void set_location_type(int x, int y, int type);
+    bool is_on_grid(int x, int y) const { return x >= 0 && x < m_nx && y >= 0 && y < m_ny; }
     bool is_lab(int x, int y) const;
 
     DEV_DEVICE* get_dev_device() { return &m_device; }
+    const DYGR_PLACE_INFO& get_place_info() const { return m_device.get_place_info(); }
 
 private:
-    bool is_on_grid(int x, int y) const { return x >= 0 && x < m_nx && y >= 0 && y < m_ny; }
-
     int m_nx;
     int m_ny;
     std::vector<unsigned short> m_types;  // by x * ny + y

@@ -76,6 +76,7 @@ public:
 
     FMAIN_LOCATION_CONSTRAINT get_atom_location_constraint(int atom_id) const;
     void add_atom_location_constraint(int atom_id, const FMAIN_LOCATION_CONSTRAINT& constraint, int source);
+    bool may_be_at(int atom_id, int x, int y) const;  // no constraint speaks against it
 
 private:
     void delete_atom_callback(CDB_ATOM_NODE* atom) override;
@@ -94,6 +95,7 @@ public:
     int get_origin_second_corner_x() const { return m_bounds.x2; }
     int get_origin_second_corner_y() const { return m_bounds.y2; }
     const std::vector<KTL::BBOX_2D<int>>& get_shapes() const { return m_shapes; }
+    bool contains(int x, int y) const;
 
 private:
     std::vector<KTL::BBOX_2D<int>> m_shapes;

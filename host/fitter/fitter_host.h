@@ -33,8 +33,9 @@ public:
     void save_ble_points();
     // After stage 16: gives each unplaced cell its point back; a new one goes amid its neighbours.
     void place_ble();
-    // After stage 1: makes a LAB for each grid point of a LAB type and fills them with all cells.
-    void build_labs();
+    // After stage 1: makes a LAB for each grid point of a LAB type and fills them with all cells. False,
+    // with an error message, when some found no room.
+    bool build_labs();
 
 private:
     struct PARTS;

@@ -1,0 +1,294 @@
+#include "host/fitter/fitter_lab_builder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <tuple>
+
+#include "host/atoms/cdb_atom_netlist.h"
+#include "host/fitter/dev_device.h"
+#include "host/fitter/fitcc_design.h"
+#include "host/fitter/fitter_labmgr.h"
+#include "host/fitter/lblk_cell.h"
+
+namespace {
+
+constexpr int LUT_POSITIONS = 20;
+
+bool is_at_same_point(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
+    return a->get_x() == b->get_x() && a->get_y() == b->get_y();
+}
+
+// The LUT that takes the carry of this one, or null.
+CDB_ATOM_NODE* get_next_in_chain(const CDB_ATOM_NODE* lut) {
+    for (const DB_OUTPUT_PORT_TYPE type : {DB_COUT, DB_SHAREOUT}) {
+        CDB_ATOM_OTERM* output = lut->get_output_term_by_type(type);
+        const CDB_ATOM_ITERM* load = output ? output->get_first_fanout(CDB_TRAVERSE::FLAT) : nullptr;
+        if (load && load->get_my_node()->is_lcell_comb()) return load->get_my_node();
+    }
+    return nullptr;
+}
+
+bool starts_chain(const CDB_ATOM_NODE* lut) {
+    for (const DB_INPUT_PORT_TYPE type : {DB_CIN, DB_SHAREIN}) {
+        const CDB_ATOM_ITERM* input = lut->get_input_term_by_type(type);
+        if (input && input->get_source(CDB_TRAVERSE::FLAT)) return false;
+    }
+    return true;
+}
+
+// The registers, two at most, that the placer put at the point of the LUT which feeds them.
+std::vector<CDB_ATOM_NODE*> get_packed_registers(const CDB_ATOM_NODE* lut) {
+    std::vector<CDB_ATOM_NODE*> registers;
+    for (CDB_ATOM_OTERM* output : lut->oterms()) {
+        for (const CDB_ATOM_ITERM* load : output->fanout(CDB_TRAVERSE::LOCAL)) {
+            if (lblk_get_packing_source(load) != output || !is_at_same_point(lut, load->get_my_node()))
+                continue;
+            registers.push_back(load->get_my_node());
+            if (registers.size() == 2) return registers;
+        }
+    }
+    return registers;
+}
+
+constexpr LBLK_OPTS MAY_PLACE = {2, {false, false, false, false, false, false, false, true}, 0xFFFF, 0xFFFF};
+
+}  // namespace
+
+FITTER_LAB_BUILDER::FITTER_LAB_BUILDER(const FITCC_DEVICE& device, const FITCC_DESIGN& design,
+                                       FITTER_LABMGR& lab_mgr)
+    : m_device(device), m_design(design), m_lab_mgr(lab_mgr) {
+    const int nx = device.get_nx();
+    const int ny = device.get_ny();
+    for (int x = 0; x < nx; ++x) {
+        for (int y = 0; y < ny; ++y) {
+            m_lab_at.push_back(device.is_lab(x, y) ? int(m_labs.size()) : -1);
+            if (device.is_lab(x, y)) m_labs.push_back({x, y});
+        }
+    }
+    for (int x = 1 - nx; x < nx; ++x) {
+        for (int y = 1 - ny; y < ny; ++y) m_offsets.emplace_back(x, y);
+    }
+    std::sort(m_offsets.begin(), m_offsets.end(), [](auto a, auto b) {
+        const int a_length = std::abs(a.first) + std::abs(a.second);
+        const int b_length = std::abs(b.first) + std::abs(b.second);
+        return std::tie(a_length, a) < std::tie(b_length, b);
+    });
+    for (std::vector<int>& full_offsets : m_full_offsets) full_offsets.resize(m_lab_at.size());
+    // Keeps the time for a crowded device to seconds, and costs a small one nothing.
+    m_max_refusals = 20 + 200000 / std::max(int(m_labs.size()), 1);
+}
+
+int FITTER_LAB_BUILDER::build(CDB_ATOM_NETLIST* netlist) {
+    m_lab_mgr.create_lab_database(int(m_labs.size()));
+    for (int lab = 0; lab < int(m_labs.size()); ++lab) {
+        m_lab_mgr.set_lab_location(lab, float(m_labs[lab].x), float(m_labs[lab].y), 0);
+    }
+    for (CDB_ATOM_NODE* atom : netlist->nodes(CDB_TRAVERSE::FLAT)) {
+        if (atom->is_lcell_comb() || atom->is_ff() || atom->is_lutram()) m_cells.push_back(atom);
+    }
+    place_lutrams();
+    place_chains();
+    place_chain_registers();
+    place_pairs();
+    place_rest();
+    return finish();
+}
+
+void FITTER_LAB_BUILDER::place_lutrams() {
+    std::vector<GROUP> groups;
+    for (CDB_ATOM_NODE* atom : m_cells) {
+        if (atom->is_lutram()) groups.push_back({{atom}, atom->get_x(), atom->get_y()});
+    }
+    place_groups(groups);
+    for (int lab = 0; lab < int(m_labs.size()); ++lab) {
+        if (m_labs[lab].free[LUT_POSITION] < LUT_POSITIONS)
+            m_labs[lab].free[LUT_POSITION] = m_labs[lab].free[REGISTER_POSITION] = 0;
+    }
+}
+
+void FITTER_LAB_BUILDER::place_chains() {
+    for (CDB_ATOM_NODE* first : m_cells) {
+        if (!first->is_lcell_comb() || !lblk_is_arithmetic(first) || !starts_chain(first)) continue;
+        std::vector<CDB_ATOM_NODE*> run;
+        for (CDB_ATOM_NODE* lut = first; lut; lut = get_next_in_chain(lut)) {
+            run.push_back(lut);
+            if (run.size() == LUT_POSITIONS) place_run(std::exchange(run, {}));
+        }
+        place_run(run);
+    }
+}
+
+void FITTER_LAB_BUILDER::place_run(CELLS luts) {
+    if (luts.empty()) return;
+    const auto place_at = [luts](int half, LBLK_TX_ON_ATOMS& question) {
+        for (CDB_ATOM_NODE* lut : luts) question.place(half++ * 3, lut);
+    };
+    const auto place_in = [&](int lab) {
+        const std::vector<CDB_ATOM_NODE*>& slots = m_lab_mgr.get_lab_slots(lab);
+        int free = 0;  // positions in a row
+        for (int half = 0; half < LUT_POSITIONS; ++half) {
+            free = slots[half * 3] ? 0 : free + 1;
+            if (free < int(luts.size())) continue;
+            LBLK_TX_ON_ATOMS question;
+            place_at(half + 1 - int(luts.size()), question);
+            if (add_to_lab(lab, question)) return true;
+        }
+        return false;
+    };
+    // A run that even an empty LAB can't take is not worth a search.
+    LBLK_TX_ON_ATOMS alone;
+    place_at(0, alone);
+    const CDB_ATOM_NODE* middle = luts[luts.size() / 2];
+    if (LBLK_LAB().apply(alone, MAY_PLACE) && find_lab(middle->get_x(), middle->get_y(), luts, place_in))
+        return;
+    if (luts.size() == 1) return;
+    place_run(luts.first(luts.size() / 2));
+    place_run(luts.subspan(luts.size() / 2));
+}
+
+void FITTER_LAB_BUILDER::place_chain_registers() {
+    std::vector<GROUP> groups;
+    for (CDB_ATOM_NODE* lut : m_cells) {
+        int slot;
+        const int lab = lut->is_lcell_comb() ? m_lab_mgr.find_atom(lut, &slot) : -1;
+        if (lab == -1) continue;
+        for (CDB_ATOM_NODE* ff : get_packed_registers(lut)) {
+            groups.push_back({{ff}, float(m_labs[lab].x), float(m_labs[lab].y)});
+        }
+    }
+    place_groups(groups);
+}
+
+void FITTER_LAB_BUILDER::place_pairs() {
+    std::vector<GROUP> groups;
+    for (CDB_ATOM_NODE* lut : m_cells) {
+        if (!lut->is_lcell_comb() || is_in_lab(lut)) continue;
+        std::vector<CDB_ATOM_NODE*> cells = get_packed_registers(lut);
+        if (cells.empty()) continue;
+        cells.insert(cells.begin(), lut);
+        groups.push_back({std::move(cells), lut->get_x(), lut->get_y()});
+    }
+    place_groups(groups);
+}
+
+void FITTER_LAB_BUILDER::place_rest() {
+    std::vector<GROUP> groups;
+    for (CDB_ATOM_NODE* atom : m_cells) {
+        if (!is_in_lab(atom)) groups.push_back({{atom}, atom->get_x(), atom->get_y()});
+    }
+    place_groups(groups);
+}
+
+int FITTER_LAB_BUILDER::finish() {
+    const DYGR_PLACE_INFO& place_info = m_device.get_place_info();
+    int without_lab = 0;
+    for (CDB_ATOM_NODE* atom : m_cells) {
+        int slot;
+        const int lab = m_lab_mgr.find_atom(atom, &slot);
+        if (lab == -1) {
+            ++without_lab;
+            continue;
+        }
+        atom->set_placement(float(m_labs[lab].x), float(m_labs[lab].y));
+        if (!atom->is_lutram()) continue;
+        const unsigned id = place_info.get_global_id(0, m_labs[lab].x, m_labs[lab].y, slot);
+        atom->set_location_index(place_info.get_blocks()[id].get_element_enum(), id);
+    }
+    return without_lab;
+}
+
+void FITTER_LAB_BUILDER::place_groups(const std::vector<GROUP>& groups) {
+    // Most groups find room in the LAB nearest to them: one question for all that want into it.
+    std::vector<std::vector<const GROUP*>> by_lab(m_labs.size());
+    for (const GROUP& group : groups) {
+        find_lab(group.x, group.y, group.cells, [&](int lab) {
+            by_lab[lab].push_back(&group);
+            return true;
+        });
+    }
+    std::vector<const GROUP*> left_over;
+    for (int lab = 0; lab < int(m_labs.size()); ++lab) place_in_lab(lab, by_lab[lab], left_over);
+    for (const GROUP* group : left_over) {
+        find_lab(group->x, group->y, group->cells, [&](int lab) { return add_to_lab(lab, group->cells); });
+    }
+}
+
+void FITTER_LAB_BUILDER::place_in_lab(int lab, std::span<const GROUP* const> groups,
+                                      std::vector<const GROUP*>& left_over) {
+    if (groups.empty()) return;
+    std::vector<CDB_ATOM_NODE*> cells;
+    for (const GROUP* group : groups) cells.insert(cells.end(), group->cells.begin(), group->cells.end());
+    if (may_take(lab, cells) && add_to_lab(lab, cells)) return;
+    if (groups.size() == 1) {
+        left_over.push_back(groups.front());
+        return;
+    }
+    place_in_lab(lab, groups.first(groups.size() / 2), left_over);
+    place_in_lab(lab, groups.subspan(groups.size() / 2), left_over);
+}
+
+template <typename ACCEPT>
+bool FITTER_LAB_BUILDER::find_lab(float x, float y, CELLS cells, ACCEPT accept) {
+    const int from_x = std::clamp(int(std::lround(x)), 0, m_device.get_nx() - 1);
+    const int from_y = std::clamp(int(std::lround(y)), 0, m_device.get_ny() - 1);
+    const KIND kind = cells.front()->is_ff() ? REGISTER_POSITION : LUT_POSITION;
+    int& full_offsets = m_full_offsets[kind][from_x * m_device.get_ny() + from_y];
+    for (int i = full_offsets; i < int(m_offsets.size()); ++i) {
+        const int to_x = from_x + m_offsets[i].first;
+        const int to_y = from_y + m_offsets[i].second;
+        const int lab = m_device.is_on_grid(to_x, to_y) ? m_lab_at[to_x * m_device.get_ny() + to_y] : -1;
+        if (lab == -1 || m_labs[lab].free[kind] == 0) {
+            if (i == full_offsets) ++full_offsets;
+            continue;
+        }
+        if (m_labs[lab].refusals >= m_max_refusals || !may_take(lab, cells)) continue;
+        if (accept(lab)) {
+            m_labs[lab].refusals = 0;
+            return true;
+        }
+        ++m_labs[lab].refusals;
+    }
+    return false;
+}
+
+bool FITTER_LAB_BUILDER::may_take(int lab, CELLS cells) const {
+    const LAB& to = m_labs[lab];
+    int needed[2] = {};
+    for (const CDB_ATOM_NODE* atom : cells) {
+        ++needed[atom->is_ff() ? REGISTER_POSITION : LUT_POSITION];
+        const bool needs_lutram = atom->is_lutram();
+        if (needs_lutram && m_device.get_physical_location_type(to.x, to.y, 0) != DEV_LOCATION_LUTRAM_LAB)
+            return false;
+        if (!m_design.may_be_at(int(atom->get_id()), to.x, to.y)) return false;
+    }
+    return needed[LUT_POSITION] <= to.free[LUT_POSITION] &&
+           needed[REGISTER_POSITION] <= to.free[REGISTER_POSITION];
+}
+
+bool FITTER_LAB_BUILDER::add_to_lab(int lab, CELLS cells) {
+    LBLK_TX_ON_ATOMS question;
+    for (CDB_ATOM_NODE* atom : cells) question.add_loose(atom);
+    return add_to_lab(lab, question);
+}
+
+bool FITTER_LAB_BUILDER::add_to_lab(int lab, LBLK_TX_ON_ATOMS& new_atoms) {
+    const std::vector<CDB_ATOM_NODE*>& slots = m_lab_mgr.get_lab_slots(lab);
+    for (int slot = 0; slot < LBLK_SLOTS_PER_LAB; ++slot) {
+        if (slots[slot]) new_atoms.place(slot, slots[slot]);
+    }
+    LBLK_LAB checked;
+    if (!checked.apply(new_atoms, MAY_PLACE)) return false;
+    for (int slot = 0; slot < LBLK_SLOTS_PER_LAB; ++slot) {
+        CDB_ATOM_NODE* atom = checked.get_atoms()[slot];
+        if (atom == slots[slot]) continue;
+        m_lab_mgr.add_atom_to_slot(atom, lab, slot / LBLK_FRAGS_PER_ALE, slot % LBLK_FRAGS_PER_ALE);
+        --m_labs[lab].free[atom->is_ff() ? REGISTER_POSITION : LUT_POSITION];
+    }
+    return true;
+}
+
+bool FITTER_LAB_BUILDER::is_in_lab(const CDB_ATOM_NODE* atom) const {
+    int slot;
+    return m_lab_mgr.find_atom(atom, &slot) != -1;
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <span>
+#include <utility>
+#include <vector>
+
+class CDB_ATOM_NETLIST;
+class CDB_ATOM_NODE;
+class FITCC_DESIGN;
+class FITCC_DEVICE;
+class FITTER_LABMGR;
+class LBLK_TX_ON_ATOMS;
+
+// Puts the cells of a placed netlist into LABs: each into the nearest one that takes it and that its
+// constraints allow. Made for one design and one call.
+class FITTER_LAB_BUILDER {
+public:
+    FITTER_LAB_BUILDER(const FITCC_DEVICE& device, const FITCC_DESIGN& design, FITTER_LABMGR& lab_mgr);
+
+    // Makes a LAB for each grid point of a LAB type and fills them. Each cell gets the point of its LAB,
+    // LUTRAM atoms also the id of their slot. Returns the number of cells for which there was no room.
+    int build(CDB_ATOM_NETLIST* netlist);
+
+private:
+    // Cells that want to sit together: a LUT with up to two registers that it feeds, or one cell alone.
+    struct GROUP {
+        std::vector<CDB_ATOM_NODE*> cells;
+        float x, y;  // where they want to be
+    };
+    using CELLS = std::span<CDB_ATOM_NODE* const>;
+
+    enum KIND { LUT_POSITION, REGISTER_POSITION };
+    struct LAB {
+        int x, y;
+        int free[2] = {20, 40};  // positions of each kind, at most
+        int refusals = 0;        // since it last took a cell
+    };
+
+    // The steps, hardest cells first. Each leaves what it can't place to the next.
+    void place_lutrams();
+    void place_chains();
+    void place_chain_registers();
+    void place_pairs();
+    void place_rest();
+    int finish();  // writes points and ids; returns the number of cells without a LAB
+
+    void place_run(CELLS luts);  // of one chain, in the order of the carries
+    void place_groups(const std::vector<GROUP>& groups);
+    void place_in_lab(int lab, std::span<const GROUP* const> groups, std::vector<const GROUP*>& left_over);
+
+    // Offers the cells to one LAB after the other, from the nearest on, until accept(lab) is true.
+    template <typename ACCEPT>
+    bool find_lab(float x, float y, CELLS cells, ACCEPT accept);
+    bool may_take(int lab, CELLS cells) const;  // a quick test
+    // Asks the checker whether the LAB takes new atoms too, and if so gives them their slots.
+    bool add_to_lab(int lab, LBLK_TX_ON_ATOMS& new_atoms);
+    bool add_to_lab(int lab, CELLS cells);
+    bool is_in_lab(const CDB_ATOM_NODE* atom) const;
+
+    const FITCC_DEVICE& m_device;
+    const FITCC_DESIGN& m_design;
+    FITTER_LABMGR& m_lab_mgr;
+    std::vector<CDB_ATOM_NODE*> m_cells;         // all that belong into LABs, in the order of the netlist
+    std::vector<LAB> m_labs;                     // by LAB number
+    std::vector<int> m_lab_at;                   // by x * ny + y; -1 = none
+    std::vector<std::pair<int, int>> m_offsets;  // from one grid point to all others, shortest first
+    std::vector<int> m_full_offsets[2];  // by x * ny + y: offsets at the beginning that lead to full LABs
+    int m_max_refusals;                  // a LAB that refused so many cells in a row is asked no more
+};

@@ -17,11 +17,17 @@ TEST(CFG, value_or_default) {
         int int_value;
         double double_value;
     } rows[] = {
-        {"on", true, true, 7, 0.5},    {"TRUE", true, true, 7, 0.5},
-        {"Off", false, false, 7, 0.5}, {"0", false, false, 0, 0.0},
-        {"1", true, true, 1, 1.0},     {"-12", false, true, -12, -12.0},
-        {"+3", false, true, 3, 3.0},   {"2.25", false, true, 2, 2.25},
-        {"fast", false, true, 7, 0.5}, {"99999999999", false, true, 7, 99999999999.0},
+        {"on", true, true, 7, 0.5},
+        {"TRUE", true, true, 7, 0.5},
+        {"Off", false, false, 7, 0.5},
+        {"0", false, false, 0, 0.0},
+        {"1", true, true, 1, 1.0},
+        {"-12", false, true, -12, -12.0},
+        {"+3", false, true, 3, 3.0},
+        {"2.25", false, true, 2, 2.25},
+        {"fast", false, true, 7, 0.5},
+        {"inf", false, true, 7, 0.5},
+        {"99999999999", false, true, 7, 99999999999.0},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.text);

@@ -93,7 +93,8 @@ private:
         } else if (const auto* ram = dynamic_cast<const CDB_SGATE_RAM*>(node)) {
             m_out << ' ' << ram->get_actual_read_depth() << 'x' << ram->get_read_data_width();
             if (ram->is_true_dual_port()) m_out << " true_dual_port";
-            if (!ram->get_mif_filename().empty()) m_out << " mif=" << ram->get_mif_filename();
+            const std::string& file = ram->get_mif_filename();
+            if (!file.empty()) m_out << " mif=" << file.substr(file.rfind('/') + 1);
         } else if (const auto* component = dynamic_cast<const CDB_SGATE_COMPONENT*>(node)) {
             m_out << ' ' << component->get_component_type();
             for (const CDB_SGATE_PARAMETER& parameter : component->get_parameters()) {

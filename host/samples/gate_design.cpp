@@ -1,10 +1,16 @@
 #include "host/samples/gate_design.h"
 
+#include <unistd.h>
+
+#include <filesystem>
 #include <sstream>
 
 #include "host/common/cmp.h"
+#include "host/common/gen.h"
 #include "host/common/hdb.h"
 #include "host/gates/gate_functions.h"
+#include "host/synth/mif.h"
+#include "ktl/msg_internal_error.h"
 
 GATE_SIGNAL GATE_SIGNAL::operator!() const {
     GATE_SIGNAL inverse = *this;
@@ -34,7 +40,14 @@ GATE_DESIGN::GATE_DESIGN(DEV_FAMILY_ENUM family, const std::string& device)
     m_hierarchy = std::make_unique<CDB_SGATE_HIERARCHY>(m_facade->get_namespace()->get_name(""));
 }
 
-GATE_DESIGN::~GATE_DESIGN() = default;
+// The process id keeps apart what runs at the same time.
+static std::filesystem::path get_content_folder() {
+    return std::filesystem::temp_directory_path() / stl_sprintf("gate_design_%d", getpid());
+}
+
+GATE_DESIGN::~GATE_DESIGN() {
+    if (m_content_files > 0) std::filesystem::remove_all(get_content_folder());
+}
 
 std::string GATE_DESIGN::text() {
     std::ostringstream out;
@@ -45,6 +58,7 @@ std::string GATE_DESIGN::text() {
 template <class GATE>
 GATE* GATE_DESIGN::add(GATE* gate) {
     netlist()->add_node(gate, true);
+    ++m_gate_count;
     return gate;
 }
 
@@ -224,4 +238,21 @@ GATE_BUS GATE_DESIGN::read_data(CDB_SGATE_RAM* ram, CDB_RAM_PORT_ENUM port) {
     const DB_OUTPUT_PORT_TYPE type = SGATE_RAM_PORTS[port].read_data;
     for (unsigned i = 0; CDB_SGATE_OTERM* oterm = ram->get_oterm_by_type(type, i); ++i) bus.push_back(oterm);
     return bus;
+}
+
+void GATE_DESIGN::set_contents(CDB_SGATE_RAM* ram, const std::function<bool(unsigned, unsigned)>& contents) {
+    const unsigned width = ram->get_read_data_width(), depth = ram->get_actual_read_depth();
+    KTL_BOOL_VECTOR bits(width * depth);
+    for (unsigned bit = 0; bit < width; ++bit) {
+        for (unsigned word = 0; word < depth; ++word) {
+            bits.assign(bit * depth + word, bit * depth + word, contents(word, bit));
+        }
+    }
+    std::filesystem::create_directory(get_content_folder());
+    const std::string file = get_content_folder() / stl_sprintf("contents%d.mif", m_content_files++);
+    if (!sutil_write_mif(file, width, depth, bits)) {
+        MSG_INTERNAL_ERROR::report("sample contents can be written", "HOST", "host/samples/gate_design",
+                                   __LINE__);
+    }
+    ram->set_mif_filename(file);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -77,6 +78,7 @@ public:
     BASEX_ELABORATE_INFO* elaborate_info() { return &m_elaborate_info; }
     CDB_SGATE_HIERARCHY* hierarchy() { return m_hierarchy.get(); }
     CDB_SGATE_NETLIST* netlist() { return m_hierarchy->get_netlist(); }
+    size_t gate_count() const { return m_gate_count; }
     std::string text();  // the netlist, one gate a line; equal designs give equal texts
 
     // Pins; a bus has name[0], name[1], ...
@@ -109,6 +111,8 @@ public:
     CDB_SGATE_ASYNCHRONOUS_RAM* asynchronous_ram(const std::string& name, const GATE_RAM_PORT& port_a,
                                                  const GATE_RAM_PORT& port_b = {});
     static GATE_BUS read_data(CDB_SGATE_RAM* ram, CDB_RAM_PORT_ENUM port = CDB_RAM_PORT_A);
+    // Gives the memory initial contents, in a file that goes with the design.
+    void set_contents(CDB_SGATE_RAM* ram, const std::function<bool(unsigned word, unsigned bit)>& contents);
 
     // Connects an input anew, for feedback.
     static void connect(GATE_SIGNAL gate, unsigned position, GATE_SIGNAL signal);
@@ -126,4 +130,6 @@ private:
     std::unique_ptr<CMP_FACADE> m_facade;
     BASEX_ELABORATE_INFO m_elaborate_info;
     std::unique_ptr<CDB_SGATE_HIERARCHY> m_hierarchy;
+    size_t m_gate_count = 0;
+    int m_content_files = 0;
 };

@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    static constexpr int RUN_LENGTH = 100;
+    static constexpr int RUN_LENGTH = 400;
     struct INPUT {
         const GATE_CIRCUIT::INPUT* before;
         const GATE_CIRCUIT::INPUT* after;

@@ -93,11 +93,11 @@ private:
 };
 
 // Lets both run on the same random inputs, with clocks that tick apart from each other, and powers them up
-// anew every 100 cycles. Answers "" when they give the same outputs, else the first output and cycle that differ.
+// anew every 400 cycles. Answers "" when they give the same outputs, else the first output and cycle that differ.
 //
 // An output that was unknown before may have any value; one that is unknown only afterwards is a difference.
 // Outputs are compared from the first cycle after power-up on, but not before every memory block has been read.
-std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles = 2000,
+std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles = 4000,
                             int first_cycle = 0);
-std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles = 2000,
+std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles = 4000,
                             int first_cycle = 0);

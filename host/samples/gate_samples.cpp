@@ -1,0 +1,487 @@
+#include "host/samples/gate_samples.h"
+
+#include <algorithm>
+
+#include "host/common/hdb.h"
+
+GATE_SITE::GATE_SITE(GATE_DESIGN& design, const std::string& name, GATE_SIGNAL clock)
+    : design(design),
+      name(name),
+      clock(clock),
+      inputs([&design, name](const std::string& port, int width) {
+          return design.inputs(name + "_" + port, width);
+      }),
+      outputs([&design, name](const std::string& port, const GATE_BUS& data) {
+          design.outputs(name + "_" + port, data);
+      }) {}
+
+static std::string numbered(const std::string& stem, size_t number) {
+    return stem + std::to_string(number);
+}
+
+namespace {
+
+// What sample memories hold at first.
+bool content_bit(unsigned word, unsigned bit) {
+    return (word * 2654435761u + bit * 40503u) >> 16 & 1;
+}
+
+// RAM gates -------------------------------------------------------------------------------------
+
+GATE_RAM_PORT write_port(GATE_SITE& s, const std::string& prefix = "") {
+    GATE_RAM_PORT port;
+    port.write_address = s.inputs(prefix + "write_address", s.address_width);
+    port.write_data = s.inputs(prefix + "data", s.data_width);
+    port.write_enable = s.input(prefix + "write_enable");
+    port.write_clock = s.clock;
+    return port;
+}
+
+GATE_RAM_PORT read_write_port(GATE_SITE& s, const std::string& prefix = "") {
+    GATE_RAM_PORT port = write_port(s, prefix);
+    port.read_address = s.inputs(prefix + "read_address", s.address_width);
+    port.read_width = s.data_width;
+    return port;
+}
+
+GATE_RAM_PORT one_address_port(GATE_SITE& s, const std::string& prefix = "") {
+    GATE_RAM_PORT port = write_port(s, prefix);
+    port.read_address = port.write_address;
+    port.read_width = s.data_width;
+    return port;
+}
+
+void register_outputs(GATE_SITE& s, CDB_SGATE_RAM* ram, GATE_CONTROLS controls = {}) {
+    controls.clock = s.clock;
+    s.outputs("q", s.design.regs(s.name + "_q", GATE_DESIGN::read_data(ram), controls));
+}
+
+void simple_dual_port(GATE_SITE& s) {
+    register_outputs(s, s.design.ram(s.name, read_write_port(s)));
+}
+
+void single_port(GATE_SITE& s) {
+    CDB_SGATE_RAM* ram = s.design.ram(s.name, one_address_port(s));
+    ram->set_read_during_write(CDB_RAM_PORT_A, CDB_RAM_PORT_A, CDB_RAM_READ_DONT_CARE);
+    register_outputs(s, ram);
+}
+
+void registered_address(GATE_SITE& s) {
+    GATE_RAM_PORT port = read_write_port(s);
+    port.read_controls = {s.clock};
+    s.outputs("q", GATE_DESIGN::read_data(s.design.ram(s.name, port)));
+}
+
+void read_enable(GATE_SITE& s) {
+    register_outputs(s, s.design.ram(s.name, read_write_port(s)), {{}, s.input("read_enable")});
+}
+
+void output_clear(GATE_SITE& s) {
+    register_outputs(s, s.design.ram(s.name, read_write_port(s)), {{}, {}, s.input("clear")});
+}
+
+void byte_enables(GATE_SITE& s) {
+    s.data_width = 16;
+    GATE_RAM_PORT port = read_write_port(s);
+    port.byte_enables = s.inputs("byte_enable", 2);
+    register_outputs(s, s.design.ram(s.name, port));
+}
+
+void mixed_widths(GATE_SITE& s) {
+    GATE_RAM_PORT port = write_port(s);
+    port.read_address = s.inputs("read_address", s.address_width - 1);
+    port.read_width = 2 * s.data_width;
+    register_outputs(s, s.design.ram(s.name, port));
+}
+
+void initial_contents(GATE_SITE& s) {
+    CDB_SGATE_RAM* ram = s.design.ram(s.name, read_write_port(s));
+    s.design.set_contents(ram, content_bit);
+    register_outputs(s, ram);
+}
+
+// The word that is being written goes past the memory.
+void bypass(GATE_SITE& s) {
+    const GATE_RAM_PORT port = one_address_port(s);
+    GATE_BUS data = GATE_DESIGN::read_data(s.design.ram(s.name, port));
+    for (size_t i = 0; i < data.size(); ++i)
+        data[i] = s.design.mux(port.write_enable, data[i], port.write_data[i]);
+    s.outputs("q", s.design.regs(s.name + "_q", data, {s.clock}));
+}
+
+// Write registers in front of a gate that has none.
+void asynchronous_gate(GATE_SITE& s) {
+    GATE_RAM_PORT port = read_write_port(s);
+    port.write_address = s.design.regs(s.name + "_write_address", port.write_address, {s.clock});
+    port.write_data = s.design.regs(s.name + "_data", port.write_data, {s.clock});
+    port.write_enable = s.design.reg(s.name + "_write_enable", port.write_enable, {s.clock});
+    port.write_clock = {};
+    register_outputs(s, s.design.asynchronous_ram(s.name, port));
+}
+
+void small_in_logic_cells(GATE_SITE& s) {
+    s.address_width = std::min(s.address_width, 5);
+    CDB_SGATE_RAM* ram = s.design.ram(s.name, read_write_port(s));
+    ram->set_read_during_write(CDB_RAM_PORT_A, CDB_RAM_PORT_A, CDB_RAM_READ_DONT_CARE);
+    ram->get_instance_name()->set_option(ACF_RAMSTYLE, ACF_VALUE_MLAB);
+    s.outputs("q", GATE_DESIGN::read_data(ram));
+}
+
+void add_true_dual_port(GATE_SITE& s, const GATE_RAM_PORT& a, const GATE_RAM_PORT& b,
+                        CDB_RAM_READ_DURING_WRITE_BEHAVIOR own_port) {
+    CDB_SGATE_RAM* ram = s.design.ram(s.name, a, b);
+    for (CDB_RAM_PORT_ENUM port : {CDB_RAM_PORT_A, CDB_RAM_PORT_B}) {
+        const CDB_RAM_PORT_ENUM other = port == CDB_RAM_PORT_A ? CDB_RAM_PORT_B : CDB_RAM_PORT_A;
+        ram->set_read_during_write(port, port, own_port);
+        ram->set_read_during_write(port, other, CDB_RAM_READ_DONT_CARE);
+        const std::string name = port == CDB_RAM_PORT_A ? "qa" : "qb";
+        s.outputs(name, s.design.regs(s.name + "_" + name, GATE_DESIGN::read_data(ram, port), {s.clock}));
+    }
+}
+
+void true_dual_port(GATE_SITE& s) {
+    add_true_dual_port(s, one_address_port(s, "a_"), one_address_port(s, "b_"), CDB_RAM_READ_NEW_DATA);
+}
+
+// Near misses.
+void old_data_at_both_ports(GATE_SITE& s) {
+    add_true_dual_port(s, one_address_port(s, "a_"), one_address_port(s, "b_"), CDB_RAM_READ_OLD_DATA);
+}
+
+void four_addresses(GATE_SITE& s) {
+    add_true_dual_port(s, read_write_port(s, "a_"), read_write_port(s, "b_"), CDB_RAM_READ_NEW_DATA);
+}
+
+void unregistered_read(GATE_SITE& s) {
+    s.outputs("q", GATE_DESIGN::read_data(s.design.ram(s.name, read_write_port(s))));
+}
+
+void contents_clear(GATE_SITE& s) {
+    CDB_SGATE_RAM* ram = s.design.ram(s.name, read_write_port(s));
+    ram->set_clear_mode(1);
+    s.input("clear").connect(ram->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
+    register_outputs(s, ram);
+}
+
+void too_small(GATE_SITE& s) {
+    s.address_width = 2;
+    s.data_width = 4;
+    simple_dual_port(s);
+}
+
+void kept_in_logic(GATE_SITE& s) {
+    CDB_SGATE_RAM* ram = s.design.ram(s.name, read_write_port(s));
+    ram->get_instance_name()->set_option(ACF_RAMSTYLE, ACF_VALUE_LOGIC);
+    register_outputs(s, ram);
+}
+
+// Register banks --------------------------------------------------------------------------------
+
+// One register for each bit, a decoder that chooses the word to be written, and a multiplexer for each output.
+// A register that is not written has its clock disabled, or holds its value through a multiplexer.
+struct BANK {
+    explicit BANK(GATE_SITE& s, bool has_hold_multiplexers = false) : port(read_write_port(s)) {
+        const GATE_BUS chosen = s.design.decoder(s.name + "_decoder", port.write_address);
+        for (size_t w = 0; w < chosen.size(); ++w) {
+            GATE_SIGNAL enable = port.write_enable;
+            if (!has_hold_multiplexers) enable = s.design.and_gate({chosen[w], enable});
+            words.push_back(s.design.regs(numbered(s.name + "_word", w), port.write_data, {s.clock, enable}));
+            for (int i = 0; i < s.data_width && has_hold_multiplexers; ++i) {
+                const GATE_SIGNAL bit = words[w][i];
+                GATE_DESIGN::connect(bit, CDB_SGATE_DFF::DATA,
+                                     s.design.mux(chosen[w], bit, port.write_data[i]));
+            }
+        }
+    }
+
+    GATE_BUS read(GATE_SITE& s) const {
+        GATE_BUS data;
+        for (int i = 0; i < s.data_width; ++i) {
+            GATE_BUS bits;
+            for (const GATE_BUS& word : words) bits.push_back(word[i]);
+            data.push_back(s.design.wide_mux(numbered(s.name + "_mux", i), port.read_address, bits));
+        }
+        return data;
+    }
+
+    void register_outputs(GATE_SITE& s) const {
+        s.outputs("q", s.design.regs(s.name + "_q", read(s), {s.clock}));
+    }
+
+    GATE_RAM_PORT port;
+    std::vector<GATE_BUS> words;
+};
+
+void register_bank(GATE_SITE& s) {
+    BANK(s).register_outputs(s);
+}
+
+void register_bank_with_hold(GATE_SITE& s) {
+    BANK(s, true).register_outputs(s);
+}
+
+// Near misses.
+void bank_with_unregistered_read(GATE_SITE& s) {
+    s.outputs("q", BANK(s).read(s));
+}
+
+void bank_with_swapped_words(GATE_SITE& s) {
+    BANK bank(s);
+    std::swap(bank.words[1], bank.words[2]);
+    bank.register_outputs(s);
+}
+
+void bank_with_cleared_word(GATE_SITE& s) {
+    BANK bank(s);
+    const GATE_SIGNAL clear = s.input("clear");
+    for (GATE_SIGNAL bit : bank.words[3]) GATE_DESIGN::connect(bit, CDB_SGATE_DFF::CLEAR, clear);
+    bank.register_outputs(s);
+}
+
+void bank_with_inverted_word(GATE_SITE& s) {
+    BANK bank(s);
+    for (GATE_SIGNAL& bit : bank.words[3]) bit = !bit;
+    bank.register_outputs(s);
+}
+
+// ROMs ------------------------------------------------------------------------------------------
+
+GATE_BUS constant_multiplexers(GATE_SITE& s) {
+    const GATE_BUS address = s.inputs("address", s.address_width);
+    GATE_BUS data;
+    for (int i = 0; i < s.data_width; ++i) {
+        GATE_BUS words;
+        for (int w = 0; w < 1 << s.address_width; ++w) {
+            words.push_back(GATE_SIGNAL::constant(content_bit(w, i)));
+        }
+        data.push_back(s.design.wide_mux(numbered(s.name + "_rom", i), address, words));
+    }
+    return data;
+}
+
+void rom_of_multiplexers(GATE_SITE& s) {
+    s.outputs("q", s.design.regs(s.name + "_q", constant_multiplexers(s), {s.clock}));
+}
+
+void rom_gate(GATE_SITE& s) {
+    GATE_RAM_PORT port;
+    port.read_address = s.inputs("address", s.address_width);
+    port.read_width = s.data_width;
+    CDB_SGATE_RAM* ram = s.design.ram(s.name, port);
+    s.design.set_contents(ram, content_bit);
+    register_outputs(s, ram);
+}
+
+// Near misses.
+void rom_without_register(GATE_SITE& s) {
+    s.outputs("q", constant_multiplexers(s));
+}
+
+void rom_with_cleared_register(GATE_SITE& s) {
+    s.outputs("q", s.design.regs(s.name + "_q", constant_multiplexers(s), {s.clock, {}, s.input("clear")}));
+}
+
+void small_rom(GATE_SITE& s) {
+    s.address_width = 2;
+    s.data_width = 4;
+    rom_of_multiplexers(s);
+}
+
+// Shift registers -------------------------------------------------------------------------------
+
+// Registers near pins and logic stay outside, so a chain has some to spare at both ends and at its taps.
+constexpr int SPARE = 4;
+
+void add_chains(GATE_SITE& s, int taps, int distance, GATE_CONTROLS controls) {
+    controls.clock = s.clock;
+    const GATE_BUS data = s.inputs("data", s.data_width);
+    const GATE_SIGNAL enable = s.input("gate");
+    std::vector<GATE_BUS> results(taps);
+    for (int i = 0; i < s.data_width; ++i) {
+        const std::string name = numbered(s.name + "_chain", i);
+        const GATE_BUS chain =
+            s.design.reg_chain(name, s.design.and_gate({data[i], enable}), SPARE + taps * distance, controls);
+        for (int t = 0; t < taps; ++t) {
+            const GATE_SIGNAL tap = chain[SPARE + (t + 1) * distance - 1];
+            const std::string tap_name = numbered(name + "_tap", t);
+            results[t].push_back(s.design.reg_chain(tap_name, tap, SPARE, controls).back());
+        }
+    }
+    for (int t = 0; t < taps; ++t) s.outputs(numbered("tap", t), results[t]);
+}
+
+void plain_shift_register(GATE_SITE& s) {
+    add_chains(s, 1, 40, {});
+}
+void tapped_shift_register(GATE_SITE& s) {
+    add_chains(s, 3, 40, {{}, s.input("enable")});
+}
+void cleared_shift_register(GATE_SITE& s) {
+    add_chains(s, 1, 16, {{}, {}, s.input("clear")});
+}
+
+// Near misses.
+void short_shift_register(GATE_SITE& s) {
+    add_chains(s, 1, 12, {});
+}
+void tapped_everywhere(GATE_SITE& s) {
+    add_chains(s, 6, 5, {});
+}
+
+// Amid ordinary logic ---------------------------------------------------------------------------
+
+class FILLER {
+public:
+    FILLER(GATE_DESIGN& design, unsigned seed)
+        : m_design(design), m_random(seed), m_clock(design.input("clk")) {
+        for (GATE_SIGNAL pin : design.inputs("in", 64)) {
+            m_signals.push_back(design.reg(numbered("r", m_count++), pin, {m_clock}));
+        }
+    }
+
+    std::vector<GATE_SAMPLE_PLACE> fill(size_t gate_count) {
+        std::vector<GATE_SAMPLE_PLACE> places;
+        while (m_design.gate_count() < gate_count) {
+            add_logic(pick(400) + 100);
+            if (m_design.gate_count() < gate_count) places.push_back(add_sample());
+        }
+        add_outputs();
+        return places;
+    }
+
+private:
+    int pick(int count) { return m_random() % count; }
+
+    // One of the latest signals: designs are local.
+    GATE_SIGNAL pick_signal() {
+        constexpr int WINDOW = 1000;
+        const int last = m_signals.size();
+        const int index = last - 1 - pick(std::min(last, WINDOW));
+        m_is_read.resize(last);
+        m_is_read[index] = true;
+        return pick(4) == 0 ? !m_signals[index] : m_signals[index];
+    }
+
+    GATE_BUS pick_bus(int width) {
+        GATE_BUS bus;
+        for (int i = 0; i < width; ++i) bus.push_back(pick_signal());
+        return bus;
+    }
+
+    void add_logic(int count) {
+        for (int i = 0; i < count; ++i) {
+            GATE_SIGNAL gate;
+            switch (pick(5)) {
+                case 0:
+                    gate = m_design.and_gate(pick_bus(2 + pick(3)));
+                    break;
+                case 1:
+                    gate = m_design.or_gate(pick_bus(2 + pick(3)));
+                    break;
+                case 2:
+                    gate = m_design.xor_gate(pick_bus(2));
+                    break;
+                default:
+                    gate = m_design.mux(pick_signal(), pick_signal(), pick_signal());
+            }
+            const std::string name = numbered("r", m_count++);
+            m_signals.push_back(pick(3) == 0 ? gate : m_design.reg(name, gate, {m_clock}));
+        }
+    }
+
+    GATE_SAMPLE_PLACE add_sample() {
+        const GATE_SAMPLE& sample = gate_samples()[pick(gate_samples().size())];
+        const std::string name = numbered("u", m_count++) + "|" + sample.name;
+        GATE_SITE site(m_design, name, m_clock);
+        if (!sample.is_near_miss) {  // those become registers
+            const bool is_gate = sample.kind == GATE_SAMPLE::RAM_GATE;
+            site.address_width += pick(is_gate ? 6 : 3);
+            site.data_width += pick(is_gate ? 24 : 8);
+        }
+        site.inputs = [this](const std::string&, int width) { return pick_bus(width); };
+        site.outputs = [this](const std::string&, const GATE_BUS& data) {
+            m_signals.insert(m_signals.end(), data.begin(), data.end());
+        };
+        sample.build(site);
+        return {name, &sample};
+    }
+
+    // Nothing is left without a reader.
+    void add_outputs() {
+        m_is_read.resize(m_signals.size());
+        GATE_BUS unread;
+        for (size_t i = 0; i < m_signals.size(); ++i) {
+            if (!m_is_read[i]) unread.push_back(m_signals[i]);
+        }
+        constexpr size_t GROUP = 64;
+        for (size_t first = 0; first < unread.size(); first += GROUP) {
+            const size_t end = std::min(first + GROUP, unread.size());
+            const GATE_BUS group(unread.begin() + first, unread.begin() + end);
+            m_design.output(numbered("out", first / GROUP), m_design.xor_gate(group));
+        }
+    }
+
+    GATE_DESIGN& m_design;
+    std::mt19937 m_random;
+    GATE_SIGNAL m_clock;
+    int m_count = 0;  // for names
+    GATE_BUS m_signals;
+    std::vector<bool> m_is_read;
+};
+
+}  // namespace
+
+const std::vector<GATE_SAMPLE>& gate_samples() {
+    constexpr bool MISS = true;
+    static const std::vector<GATE_SAMPLE> SAMPLES = {
+        {"simple_dual_port", GATE_SAMPLE::RAM_GATE, false, 0, simple_dual_port},
+        {"single_port", GATE_SAMPLE::RAM_GATE, false, 0, single_port},
+        {"true_dual_port", GATE_SAMPLE::RAM_GATE, false, 0, true_dual_port},
+        {"registered_address", GATE_SAMPLE::RAM_GATE, false, 0, registered_address},
+        {"read_enable", GATE_SAMPLE::RAM_GATE, false, 0, read_enable},
+        {"output_clear", GATE_SAMPLE::RAM_GATE, false, 0, output_clear},
+        {"byte_enables", GATE_SAMPLE::RAM_GATE, false, 0, byte_enables},
+        {"mixed_widths", GATE_SAMPLE::RAM_GATE, false, 0, mixed_widths},
+        {"initial_contents", GATE_SAMPLE::RAM_GATE, false, 0, initial_contents},
+        {"bypass", GATE_SAMPLE::RAM_GATE, false, 0, bypass},
+        {"asynchronous_gate", GATE_SAMPLE::RAM_GATE, false, 0, asynchronous_gate},
+        {"small_in_logic_cells", GATE_SAMPLE::RAM_GATE, false, 0, small_in_logic_cells},
+        {"too_small", GATE_SAMPLE::RAM_GATE, MISS, 2, too_small},
+        {"kept_in_logic", GATE_SAMPLE::RAM_GATE, MISS, 4, kept_in_logic},
+        {"contents_clear", GATE_SAMPLE::RAM_GATE, MISS, 6, contents_clear},
+        {"unregistered_read", GATE_SAMPLE::RAM_GATE, MISS, 9, unregistered_read},
+        {"old_data_at_both_ports", GATE_SAMPLE::RAM_GATE, MISS, 11, old_data_at_both_ports},
+        {"four_addresses", GATE_SAMPLE::RAM_GATE, MISS, 15, four_addresses},
+
+        {"register_bank", GATE_SAMPLE::REGISTER_BANK, false, 0, register_bank},
+        {"register_bank_with_hold", GATE_SAMPLE::REGISTER_BANK, false, 0, register_bank_with_hold},
+        {"bank_with_unregistered_read", GATE_SAMPLE::REGISTER_BANK, MISS, 0, bank_with_unregistered_read},
+        {"bank_with_swapped_words", GATE_SAMPLE::REGISTER_BANK, MISS, 0, bank_with_swapped_words},
+        {"bank_with_cleared_word", GATE_SAMPLE::REGISTER_BANK, MISS, 0, bank_with_cleared_word},
+        {"bank_with_inverted_word", GATE_SAMPLE::REGISTER_BANK, MISS, 0, bank_with_inverted_word},
+
+        {"rom_of_multiplexers", GATE_SAMPLE::ROM, false, 0, rom_of_multiplexers},
+        {"rom_gate", GATE_SAMPLE::ROM, false, 0, rom_gate},
+        {"rom_without_register", GATE_SAMPLE::ROM, MISS, 0, rom_without_register},
+        {"rom_with_cleared_register", GATE_SAMPLE::ROM, MISS, 0, rom_with_cleared_register},
+        {"small_rom", GATE_SAMPLE::ROM, MISS, 0, small_rom},
+
+        {"plain_shift_register", GATE_SAMPLE::SHIFT_REGISTER, false, 0, plain_shift_register},
+        {"tapped_shift_register", GATE_SAMPLE::SHIFT_REGISTER, false, 0, tapped_shift_register},
+        {"cleared_shift_register", GATE_SAMPLE::SHIFT_REGISTER, false, 0, cleared_shift_register},
+        {"short_shift_register", GATE_SAMPLE::SHIFT_REGISTER, MISS, 0, short_shift_register},
+        {"tapped_everywhere", GATE_SAMPLE::SHIFT_REGISTER, MISS, 0, tapped_everywhere},
+    };
+    return SAMPLES;
+}
+
+const GATE_SAMPLE* find_gate_sample(const std::string& name) {
+    for (const GATE_SAMPLE& sample : gate_samples()) {
+        if (sample.name == name) return &sample;
+    }
+    return nullptr;
+}
+
+std::vector<GATE_SAMPLE_PLACE> fill_with_samples(GATE_DESIGN& design, unsigned seed, size_t gate_count) {
+    return FILLER(design, seed).fill(gate_count);
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <random>
+
+#include "host/samples/gate_design.h"
+
+// The place of a sample memory in a design: how large it is, where its inputs come from, where its outputs go.
+// At first that is pins of its own: "name_address[0]".
+struct GATE_SITE {
+    GATE_SITE(GATE_DESIGN& design, const std::string& name, GATE_SIGNAL clock);
+
+    GATE_DESIGN& design;
+    std::string name;
+    GATE_SIGNAL clock;
+    int address_width = 4;
+    int data_width = 8;
+    std::function<GATE_BUS(const std::string& port, int width)> inputs;
+    std::function<void(const std::string& port, const GATE_BUS& data)> outputs;
+
+    GATE_SIGNAL input(const std::string& port) { return inputs(port, 1)[0]; }
+};
+
+// A memory as front ends leave it, or a near miss: logic that is almost one and has to stay as it is.
+struct GATE_SAMPLE {
+    enum KIND { RAM_GATE, REGISTER_BANK, ROM, SHIFT_REGISTER };
+
+    const char* name;
+    KIND kind;
+    bool is_near_miss;  // in family TESKA with the options of a new project
+    int reason;         // RTL_UNINFERRED_RAM_REASON that a refused RAM gate is reported with, else 0
+    void (*build)(GATE_SITE& site);
+};
+const std::vector<GATE_SAMPLE>& gate_samples();
+const GATE_SAMPLE* find_gate_sample(const std::string& name);  // null when there is none
+
+// What fill_with_samples put where.
+struct GATE_SAMPLE_PLACE {
+    std::string name;
+    const GATE_SAMPLE* sample;
+};
+// Adds samples of random sizes amid ordinary logic until the design has so many gates. Equal seeds give equal
+// designs. Nothing feeds back, so that what registers hold at first leaves in time.
+std::vector<GATE_SAMPLE_PLACE> fill_with_samples(GATE_DESIGN& design, unsigned seed, size_t gate_count);

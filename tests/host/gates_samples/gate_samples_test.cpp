@@ -1,0 +1,87 @@
+#include "host/samples/gate_samples.h"
+
+#include "host/gates/gate_functions.h"
+#include "host/simulate/gate_simulator.h"
+
+namespace {
+
+GATE_SIMULATOR simulate_sample(const std::string& name) {
+    GATE_DESIGN design;
+    GATE_SITE site(design, "m", design.input("clk"));
+    find_gate_sample(name)->build(site);
+    return GATE_SIMULATOR(design.netlist());
+}
+
+TEST(gate_samples, spell_out_the_same_memory_in_several_ways) {
+    struct {
+        const char *a, *b;
+        bool are_equal;
+    } const CASES[] = {
+        {"simple_dual_port", "register_bank", true},
+        {"simple_dual_port", "register_bank_with_hold", true},
+        {"simple_dual_port", "asynchronous_gate", true},
+        {"simple_dual_port", "bank_with_swapped_words", false},
+        {"simple_dual_port", "bank_with_inverted_word", false},
+        {"simple_dual_port", "initial_contents", false},
+        {"simple_dual_port", "registered_address", false},
+        {"unregistered_read", "bank_with_unregistered_read", true},
+        {"rom_of_multiplexers", "rom_gate", true},
+    };
+    for (const auto& c : CASES) {
+        GATE_SIMULATOR a = simulate_sample(c.a), b = simulate_sample(c.b);
+        EXPECT_EQ(find_difference(a, b) == "", c.are_equal)
+            << c.a << " " << c.b << ": " << find_difference(a, b);
+    }
+}
+
+// An output that random inputs never move would hide what a conversion breaks.
+TEST(gate_samples, are_alive_at_every_output) {
+    for (const GATE_SAMPLE& sample : gate_samples()) {
+        GATE_DESIGN design;
+        GATE_SITE site(design, "m", design.input("clk"));
+        sample.build(site);
+        GATE_SIMULATOR before(design.netlist());
+        ASSERT_EQ(before.get_error(), "") << sample.name;
+        for (CDB_SGATE_NODE* pin : design.netlist()->nodes()) {
+            if (!opt_is_io(pin) || pin->get_oterm_count() > 0) continue;
+            const GATE_SIGNAL driver = pin->get_iterm(0)->get_source();
+            for (const bool value : {false, true}) {
+                GATE_SIGNAL::constant(value).connect(pin->get_iterm(0));
+                EXPECT_NE(find_difference(before, design.netlist()), "")
+                    << sample.name << " " << pin->get_name();
+            }
+            driver.connect(pin->get_iterm(0));
+        }
+    }
+}
+
+TEST(gate_samples, fill_a_design_from_a_seed) {
+    auto fill = [](unsigned seed, size_t gate_count, std::string* text) {
+        GATE_DESIGN design;
+        const size_t places = fill_with_samples(design, seed, gate_count).size();
+        *text = design.text();
+        return places;
+    };
+    std::string first, again, other;
+    const size_t places = fill(1, 20000, &first);
+    EXPECT_GT(places, 10u);
+    EXPECT_EQ(fill(1, 20000, &again), places);
+    fill(2, 20000, &other);
+    EXPECT_TRUE(first == again);
+    EXPECT_FALSE(first == other);
+}
+
+TEST(gate_samples, leave_no_gate_without_a_way_to_an_output) {
+    GATE_DESIGN design;
+    fill_with_samples(design, 3, 20000);
+    EXPECT_GE(design.gate_count(), 20000u);
+    EXPECT_LT(design.gate_count(), 40000u);
+    design.netlist()->sweep();
+    size_t left = 0;
+    for ([[maybe_unused]] CDB_SGATE_NODE* node : design.netlist()->nodes()) ++left;
+    EXPECT_EQ(left, design.gate_count());
+    GATE_SIMULATOR before(design.netlist());
+    EXPECT_EQ(find_difference(before, design.netlist(), 20), "");
+}
+
+}  // namespace

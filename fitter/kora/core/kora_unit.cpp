@@ -9,4 +9,6 @@ KORA_UNIT::KORA_UNIT() {
     s_is_enabled = true;
 }
 
-KORA_UNIT::~KORA_UNIT() { s_is_enabled = false; }
+KORA_UNIT::~KORA_UNIT() {
+    s_is_enabled = false;
+}

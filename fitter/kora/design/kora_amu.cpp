@@ -54,7 +54,9 @@ KORA_CTREE* KORA_AMU::ctree() {
     return m_ctree;
 }
 
-bool KORA_AMU::is_tracking_enabled() const { return m_ctree && m_ctree->is_tracking(); }
+bool KORA_AMU::is_tracking_enabled() const {
+    return m_ctree && m_ctree->is_tracking();
+}
 
 KORA_AMU::LAB_ALE KORA_AMU::mark_ale_dirty(CDB_ATOM_NODE* atom) const {
     int ale = -1;
@@ -67,7 +69,8 @@ KORA_AMU::LAB_ALE KORA_AMU::mark_ale_dirty(CDB_ATOM_NODE* atom) const {
 void KORA_AMU::save_global_type(CDB_ATOM_ITERM* iterm, CDB_ATOM_OTERM* src) {
     const int global_type = iterm->get_global_type();
     if (global_type == 0) return;
-    const auto inserted = m_global_types.emplace(src ? src : iterm->get_source(CDB_TRAVERSE::LOCAL), global_type);
+    const auto inserted =
+        m_global_types.emplace(src ? src : iterm->get_source(CDB_TRAVERSE::LOCAL), global_type);
     kora_require(inserted.second || inserted.first->second == global_type,
                  "inserted.second || inserted.first->second == global_type");
 }
@@ -82,7 +85,9 @@ int KORA_AMU::get_global_type(CDB_ATOM_OTERM* driver) const {
     return found == m_global_types.end() ? 0 : found->second;
 }
 
-bool KORA_AMU::is_deleted_node(CDB_ATOM_NODE* atom) const { return m_deleted_nodes.count(atom) != 0; }
+bool KORA_AMU::is_deleted_node(CDB_ATOM_NODE* atom) const {
+    return m_deleted_nodes.count(atom) != 0;
+}
 
 void KORA_AMU::set_deletion_pending(CDB_ATOM_NODE* atom, bool pending) {
     if (pending) {
@@ -100,7 +105,8 @@ CDB_ATOM_NODE* KORA_AMU_ATOM_REF::find() const {
 
 void KORA_AMU_CUT_LINKS::cut(CDB_ATOM_NODE* atom) {
     for (CDB_ATOM_ITERM* iterm : atom->iterms()) {
-        if (!iterm->get_source(CDB_TRAVERSE::LOCAL) || (atom->is_ff() && iterm->is_used_as(DB_CLOCK))) continue;
+        if (!iterm->get_source(CDB_TRAVERSE::LOCAL) || (atom->is_ff() && iterm->is_used_as(DB_CLOCK)))
+            continue;
         KORA_AMU_CONNECTION link;
         KORA_AMU::Get()->disconnect_nt(iterm, &link);
         link.dst_atom = nullptr;  // the terminal itself is connected again

@@ -16,7 +16,8 @@ public:
           m_update_ale(update_ale),
           m_makes_connection(is_connected),
           m_is_connected(is_connected),
-          m_veto_atom(KORA_DESIGN::Get()->m_is_place_fixup && link.driver ? link.driver->get_my_node() : nullptr) {
+          m_veto_atom(KORA_DESIGN::Get()->m_is_place_fixup && link.driver ? link.driver->get_my_node()
+                                                                          : nullptr) {
         // The terminal names the load; a load atom would win over it.
         const KORA_AMU_CONNECTION fresh;
         m_link.dst_atom = fresh.dst_atom;

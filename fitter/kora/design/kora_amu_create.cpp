@@ -15,7 +15,9 @@ void register_with_fitter(CDB_ATOM_NODE* atom, CDB_ATOM_NODE* tmpl) {
     fitcc_design->copy_atom_location_constraints(tmpl, atom, false, false);
 }
 
-bool is_driven(const CDB_ATOM_ITERM* iterm) { return iterm && iterm->get_source(CDB_TRAVERSE::LOCAL); }
+bool is_driven(const CDB_ATOM_ITERM* iterm) {
+    return iterm && iterm->get_source(CDB_TRAVERSE::LOCAL);
+}
 
 }  // namespace
 
@@ -124,9 +126,9 @@ CDB_ATOM_NODE* KORA_AMU::create_ff_node_nt(
     return atom;
 }
 
-CDB_ATOM_NODE* KORA_AMU::create_mlab_node(unsigned address_bits, unsigned words, unsigned columns, unsigned column,
-                                          CDB_ATOM_NODE* tmpl, const char* name, const char* init_file,
-                                          KTL_BOOL_VECTOR& contents) {
+CDB_ATOM_NODE* KORA_AMU::create_mlab_node(unsigned address_bits, unsigned words, unsigned columns,
+                                          unsigned column, CDB_ATOM_NODE* tmpl, const char* name,
+                                          const char* init_file, KTL_BOOL_VECTOR& contents) {
     kora_require(!is_tracking_enabled(), "!is_tracking_enabled()");
     return create_mlab_node_nt(address_bits, words, columns, column, tmpl, name, init_file, contents);
 }
@@ -145,7 +147,8 @@ CDB_ATOM_NODE* KORA_AMU::create_mlab_node_nt(unsigned address_bits, unsigned wor
     if (init_file) m_amu->set_string_parameter(atom, CGA_LUTRAM_INIT_FILE, init_file);
     m_amu->set_int_parameter(atom, CGA_LUTRAM_LAST_WORD, int(words) - 1);
     m_amu->set_int_parameter(atom, CGA_LUTRAM_LOGICAL_DEPTH, int(words));
-    m_amu->set_iname_parameter(atom, CGA_LUTRAM_LOGICAL_NAME, HDB_NAME_MGR::get_iname_id(tmpl->get_instance_name()));
+    m_amu->set_iname_parameter(atom, CGA_LUTRAM_LOGICAL_NAME,
+                               HDB_NAME_MGR::get_iname_id(tmpl->get_instance_name()));
     m_amu->set_int_parameter(atom, CGA_LUTRAM_LOGICAL_WIDTH, int(columns));
     m_amu->set_enum_parameter(atom, CGA_LUTRAM_MODE, 2);
     KTL_BOOL_VECTOR config(89);

@@ -55,7 +55,8 @@ private:
 
 class KORA_CTREE_SET_IPORT_RECORD : public KORA_CTREE_CHANGE {
 public:
-    KORA_CTREE_SET_IPORT_RECORD(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE old_port, DB_INPUT_PORT_TYPE new_port)
+    KORA_CTREE_SET_IPORT_RECORD(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE old_port,
+                                DB_INPUT_PORT_TYPE new_port)
         : m_iterm(iterm), m_old(old_port), m_new(new_port) {}
 
     void undo() override { KORA_AMU::Get()->set_iport_nt(m_iterm, m_old); }
@@ -94,7 +95,8 @@ private:
 
 class KORA_CTREE_DELETE_SLM_DATA_RECORD : public KORA_CTREE_CHANGE {
 public:
-    KORA_CTREE_DELETE_SLM_DATA_RECORD(CDB_ATOM_NODE* lut, std::vector<KSYM> data) : m_lut(lut), m_data(std::move(data)) {}
+    KORA_CTREE_DELETE_SLM_DATA_RECORD(CDB_ATOM_NODE* lut, std::vector<KSYM> data)
+        : m_lut(lut), m_data(std::move(data)) {}
 
     void undo() override { KORA_AMU::Get()->restore_slm_data_nt(m_lut, m_data); }
     void redo() override { KORA_AMU::Get()->delete_slm_data_nt(m_lut, nullptr); }
@@ -151,7 +153,8 @@ void KORA_AMU::set_iport_nt(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE port) {
 }
 
 bool KORA_AMU::set_iterm(TDB_NODE* node, CDB_ATOM_ITERM* iterm) {
-    if (is_tracking_enabled()) m_ctree->push_change(std::make_unique<KORA_CTREE_SET_ITERM_RECORD>(node, iterm));
+    if (is_tracking_enabled())
+        m_ctree->push_change(std::make_unique<KORA_CTREE_SET_ITERM_RECORD>(node, iterm));
     return node->set_iterm(iterm);
 }
 

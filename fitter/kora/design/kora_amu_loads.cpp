@@ -13,7 +13,8 @@ namespace {
 
 class KORA_CTREE_MOVE_ALL_LOADS_RECORD : public KORA_CTREE_CHANGE {
 public:
-    KORA_CTREE_MOVE_ALL_LOADS_RECORD(CDB_ATOM_OTERM* from, CDB_ATOM_OTERM* to, std::vector<CDB_ATOM_ITERM*> loads)
+    KORA_CTREE_MOVE_ALL_LOADS_RECORD(CDB_ATOM_OTERM* from, CDB_ATOM_OTERM* to,
+                                     std::vector<CDB_ATOM_ITERM*> loads)
         : m_from(from), m_to(to), m_loads(std::move(loads)) {}
 
     void undo() override { KORA_AMU::Get()->move_some_loads_nt(m_loads, m_from); }
@@ -33,7 +34,8 @@ private:
 // used again or deleted.
 class KORA_CTREE_DUP_OTERM_RECORD : public KORA_CTREE_CHANGE {
 public:
-    KORA_CTREE_DUP_OTERM_RECORD(CDB_ATOM_OTERM* driver, CDB_ATOM_OTERM* copy, std::vector<CDB_ATOM_ITERM*> loads)
+    KORA_CTREE_DUP_OTERM_RECORD(CDB_ATOM_OTERM* driver, CDB_ATOM_OTERM* copy,
+                                std::vector<CDB_ATOM_ITERM*> loads)
         : m_driver(driver), m_copy(copy), m_copy_atom(copy->get_my_node()), m_loads(std::move(loads)) {}
 
     ~KORA_CTREE_DUP_OTERM_RECORD() override {
@@ -73,7 +75,8 @@ private:
 // A terminal that is deleted when the edit is final, unless it goes with its atom before.
 class KORA_CTREE_DELETE_ITERM_RECORD : public KORA_CTREE_CHANGE {
 public:
-    explicit KORA_CTREE_DELETE_ITERM_RECORD(CDB_ATOM_ITERM* iterm) : m_iterm(iterm), m_atom(iterm->get_my_node()) {}
+    explicit KORA_CTREE_DELETE_ITERM_RECORD(CDB_ATOM_ITERM* iterm)
+        : m_iterm(iterm), m_atom(iterm->get_my_node()) {}
 
     ~KORA_CTREE_DELETE_ITERM_RECORD() override {
         if (m_is_deleted && m_atom.find()) KORA_AMU::Get()->delete_iterm_nt(m_iterm);
@@ -146,7 +149,8 @@ void KORA_AMU::move_load_nt(CDB_ATOM_OTERM* to, CDB_ATOM_ITERM* load) {
     CDB_ATOM_OTERM* old_oterm = load->get_source(CDB_TRAVERSE::LOCAL);
     kora_require(old_oterm, "old_oterm");
     if (old_oterm == to) return;
-    kora_require(!cdb_is_hierarchical(old_oterm->get_my_node()), "!cdb_is_hierarchical(old_oterm->get_my_node())");
+    kora_require(!cdb_is_hierarchical(old_oterm->get_my_node()),
+                 "!cdb_is_hierarchical(old_oterm->get_my_node())");
     kora_require(!cdb_is_hierarchical(to->get_my_node()), "!cdb_is_hierarchical(new_oterm->get_my_node())");
     bool deleted_oterm = false;
     const bool ok = m_amu->move_load(load, to, &deleted_oterm);
@@ -190,7 +194,8 @@ CDB_ATOM_OTERM* KORA_AMU::dup_oterm_nt(CDB_ATOM_OTERM* oterm, const std::vector<
     design->m_fitcc_design->insert_atom(new_node, false);
     design->m_fitcc_design->copy_atom_location_constraints(atom, new_node, false, false);
     CDB_ATOM_OTERM* copy = new_node->get_output_term_by_type(port);
-    design->m_atom_netlist->add_new_atom_to_created_from_map(copy->get_instance_name(), oterm->get_instance_name());
+    design->m_atom_netlist->add_new_atom_to_created_from_map(copy->get_instance_name(),
+                                                             oterm->get_instance_name());
     if (port == DB_REG_OUT) {
         HDB_OPTION_TARGET::duplicate_option(atom->get_instance_name(), new_node->get_instance_name());
     }

@@ -104,10 +104,12 @@ private:
 
 class KORA_CTREE_CELL_ANNO_RECORD : public KORA_CTREE_CHANGE {
 public:
-    KORA_CTREE_CELL_ANNO_RECORD(TDB_EDGE* edge, const KORA_TDB_CELL_DELAY& delays) : m_edge(edge), m_new(delays) {
+    KORA_CTREE_CELL_ANNO_RECORD(TDB_EDGE* edge, const KORA_TDB_CELL_DELAY& delays)
+        : m_edge(edge), m_new(delays) {
         int* old = m_old.delay;
-        for (const TDB_MAXMIN maxmin : {TDB_MIN, TDB_MAX}) {
-            for (const int delay_edge : {3, 5, 4, 6}) *old++ = edge->get_delay(maxmin, TDB_DELAY_EDGE(delay_edge));
+        for (const TDB_MAXMIN maxmin : {TDB_MINIMUM, TDB_MAXIMUM}) {
+            for (const TDB_DELAY_EDGE delay_edge : KORA_CELL_DELAY_EDGES)
+                *old++ = edge->get_delay(maxmin, delay_edge);
         }
     }
 

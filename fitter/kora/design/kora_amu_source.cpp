@@ -18,9 +18,14 @@ void reconnect_undriven(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION old_link) {
 // Loads that got another driver. Each keeps its old link, since they may have had different ones.
 class KORA_CTREE_CHANGE_ITERMS_SRC_RECORD : public KORA_CTREE_CHANGE {
 public:
-    KORA_CTREE_CHANGE_ITERMS_SRC_RECORD(const std::vector<CDB_ATOM_ITERM*>& iterms, CDB_ATOM_OTERM* new_driver)
-        : m_iterms(iterms), m_old_links(iterms.size()), m_new_driver(new_driver), m_current_driver(new_driver) {
-        for (size_t i = 0; i < iterms.size(); ++i) KORA_AMU::Get()->describe_iterm(iterms[i], &m_old_links[i]);
+    KORA_CTREE_CHANGE_ITERMS_SRC_RECORD(const std::vector<CDB_ATOM_ITERM*>& iterms,
+                                        CDB_ATOM_OTERM* new_driver)
+        : m_iterms(iterms),
+          m_old_links(iterms.size()),
+          m_new_driver(new_driver),
+          m_current_driver(new_driver) {
+        for (size_t i = 0; i < iterms.size(); ++i)
+            KORA_AMU::Get()->describe_iterm(iterms[i], &m_old_links[i]);
     }
 
     void undo() override {
@@ -136,8 +141,8 @@ public:
     void show() override {
         const CDB_ATOM_NODE* atom = m_iterm->get_my_node();
         kora_msg_debug("Inversion bit on iterm %s of ATOM %d has been %s\n",
-                       atom->get_input_port_name(atom->get_cell_port(m_iterm->get_any_usage_as())), atom->get_id(),
-                       m_iterm->is_inverted() ? "set" : "cleared");
+                       atom->get_input_port_name(atom->get_cell_port(m_iterm->get_any_usage_as())),
+                       atom->get_id(), m_iterm->is_inverted() ? "set" : "cleared");
     }
 
 private:

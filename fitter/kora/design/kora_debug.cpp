@@ -21,7 +21,8 @@ void kora_show_lab_slots(const std::vector<CDB_ATOM_NODE*>& slots) {
             std::string port;
             iterm->get_wysiwyg_port_name(port);
             const CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::FLAT);
-            kora_msg_debug("    %s  src: %d", port.c_str(), source ? int(source->get_my_node()->get_id()) : -1);
+            kora_msg_debug("    %s  src: %d", port.c_str(),
+                           source ? int(source->get_my_node()->get_id()) : -1);
         }
     }
 }

@@ -22,7 +22,8 @@ constexpr int CCYCLE_REPORT_TRAIT = 202;
 
 bool design_has_pr_partition() {
     const auto& partitions = KHD_ROOT::get()->get_partition_model("")->get_partitions();
-    return std::any_of(partitions.begin(), partitions.end(), [](const KHD_PARTITION* p) { return p->is_pr(); });
+    return std::any_of(partitions.begin(), partitions.end(),
+                       [](const KHD_PARTITION* p) { return p->is_pr(); });
 }
 
 }  // namespace
@@ -78,6 +79,10 @@ KORA_DESIGN::~KORA_DESIGN() {
     if (m_ccycle_report) report_ccycle_count_per_domain();
 }
 
-DEV_FAMILY_ENUM KORA_DESIGN::get_internal_family_enum() const { return m_fitcc_env->get_cmp()->get_family(); }
+DEV_FAMILY_ENUM KORA_DESIGN::get_internal_family_enum() const {
+    return m_fitcc_env->get_cmp()->get_family();
+}
 
-bool KORA_DESIGN::debug_messages_enabled() { return MSG_D::debug_messages_enabled("KORA"); }
+bool KORA_DESIGN::debug_messages_enabled() {
+    return MSG_D::debug_messages_enabled("KORA");
+}

@@ -42,12 +42,14 @@ bool KORA_DESIGN::is_tepa_reg(const CDB_ATOM_NODE* atom) {
 
 bool KORA_DESIGN::is_bypass_reg(const CDB_ATOM_NODE* atom) {
     bool is_bypass = false;
-    return atom->is_ff() && cga_current_interface()->get_bool_data(atom, CGA_FF_BYPASS, &is_bypass) && is_bypass;
+    return atom->is_ff() && cga_current_interface()->get_bool_data(atom, CGA_FF_BYPASS, &is_bypass) &&
+           is_bypass;
 }
 
 bool KORA_DESIGN::is_in_arithmetic_mode(const CDB_ATOM_NODE* atom) {
-    return atom->is_lcell_comb() && (is_used(atom, DB_COUT) || is_used(atom, DB_SUM_OUT) ||
-                                     is_used(atom, DB_SHAREOUT) || is_used(atom, DB_CIN) || is_used(atom, DB_SHAREIN));
+    return atom->is_lcell_comb() &&
+           (is_used(atom, DB_COUT) || is_used(atom, DB_SUM_OUT) || is_used(atom, DB_SHAREOUT) ||
+            is_used(atom, DB_CIN) || is_used(atom, DB_SHAREIN));
 }
 
 bool KORA_DESIGN::is_in_extended_mode(const CDB_ATOM_NODE* atom) {
@@ -78,7 +80,8 @@ bool KORA_DESIGN::is_inverter(const CDB_ATOM_NODE* atom) {
 
 bool KORA_DESIGN::is_buffer(const CDB_ATOM_NODE* atom) {
     DB_INPUT_PORT_TYPE port;
-    if (!is_single_input_comb(atom, &port) || is_in_arithmetic_mode(atom) || is_in_extended_mode(atom)) return false;
+    if (!is_single_input_comb(atom, &port) || is_in_arithmetic_mode(atom) || is_in_extended_mode(atom))
+        return false;
     const SINGLE_INPUT_FUNCTION function(atom, port);
     return !function.when_low && function.when_high;
 }
@@ -91,7 +94,9 @@ bool KORA_DESIGN::is_constant(const CDB_ATOM_NODE* atom, bool* value) {
     return true;
 }
 
-bool KORA_DESIGN::is_gnd_lcell(const CDB_ATOM_NODE* atom) const { return m_amm->is_gnd_lcell(atom); }
+bool KORA_DESIGN::is_gnd_lcell(const CDB_ATOM_NODE* atom) const {
+    return m_amm->is_gnd_lcell(atom);
+}
 
 bool KORA_DESIGN::is_qfbk_lut(CDB_ATOM_NODE* lut) {
     for (const CDB_ATOM_ITERM* iterm : lut->iterms()) {
@@ -175,8 +180,8 @@ bool KORA_DESIGN::is_atom_dont_touch(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op,
 }
 
 bool KORA_DESIGN::ok_move(CDB_ATOM_NODE* atom) const {
-    return !is_pr_created_atom(atom) && !is_locked_atom(atom) && !has_a2c_port_map(atom) && !is_tepa_reg(atom) &&
-           !is_bypass_reg(atom);
+    return !is_pr_created_atom(atom) && !is_locked_atom(atom) && !has_a2c_port_map(atom) &&
+           !is_tepa_reg(atom) && !is_bypass_reg(atom);
 }
 
 bool KORA_DESIGN::is_pr_created_atom(CDB_ATOM_NODE* atom) const {
@@ -204,7 +209,9 @@ bool KORA_DESIGN::is_atom_in_pr_partition(CDB_ATOM_NODE* atom) const {
     return partition;
 }
 
-bool KORA_DESIGN::lut_is_slm(CDB_ATOM_NODE* lut) const { return m_lab_mgr->lut_is_slm(lut); }
+bool KORA_DESIGN::lut_is_slm(CDB_ATOM_NODE* lut) const {
+    return m_lab_mgr->lut_is_slm(lut);
+}
 
 bool KORA_DESIGN::has_a2c_port_map(CDB_ATOM_NODE* atom) {
     const A2C_INTERFACE* a2c = A2C_INTERFACE::get_instance();
@@ -218,10 +225,18 @@ bool KORA_DESIGN::has_a2c_port_map(CDB_ATOM_NODE* atom) {
     return false;
 }
 
-bool KORA_DESIGN::has_a2c_metadata(CDB_ATOM_NODE* atom) const { return m_lab_mgr->has_a2c_metadata(atom); }
+bool KORA_DESIGN::has_a2c_metadata(CDB_ATOM_NODE* atom) const {
+    return m_lab_mgr->has_a2c_metadata(atom);
+}
 
-bool KORA_DESIGN::has_a2c_metadata(CDB_ATOM_ITERM* iterm) const { return m_lab_mgr->has_a2c_metadata(iterm); }
+bool KORA_DESIGN::has_a2c_metadata(CDB_ATOM_ITERM* iterm) const {
+    return m_lab_mgr->has_a2c_metadata(iterm);
+}
 
-void KORA_DESIGN::set_a2c_metadata(CDB_ATOM_ITERM* iterm) { m_lab_mgr->set_a2c_metadata(iterm); }
+void KORA_DESIGN::set_a2c_metadata(CDB_ATOM_ITERM* iterm) {
+    m_lab_mgr->set_a2c_metadata(iterm);
+}
 
-void KORA_DESIGN::delete_a2c_metadata(CDB_ATOM_ITERM* iterm) { m_lab_mgr->delete_a2c_metadata(iterm); }
+void KORA_DESIGN::delete_a2c_metadata(CDB_ATOM_ITERM* iterm) {
+    m_lab_mgr->delete_a2c_metadata(iterm);
+}

@@ -5,10 +5,10 @@
 #include <nlohmann/json.hpp>
 
 #include "fitter/kora/h/amm_atom_attr.h"
+#include "fitter/kora/h/kora_debug.h"
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
-#include "fitter/kora/h/kora_debug.h"
 #include "host/atoms/cut.h"
 #include "host/common/fio.h"
 #include "host/fitter/fitcc_env.h"
@@ -48,7 +48,9 @@ int KORA_DESIGN::incr_hf_cnt(CDB_ATOM_NODE* atom) {
     return count;
 }
 
-void KORA_DESIGN::incr_ccycle_cnt(CDB_ATOM_NODE* atom, int domain) { update_ccycle_cnt(atom, domain, 0, true); }
+void KORA_DESIGN::incr_ccycle_cnt(CDB_ATOM_NODE* atom, int domain) {
+    update_ccycle_cnt(atom, domain, 0, true);
+}
 
 void KORA_DESIGN::set_ccycle_cnt(CDB_ATOM_NODE* atom, int domain, int value) {
     update_ccycle_cnt(atom, domain, value, false);
@@ -67,7 +69,8 @@ void KORA_DESIGN::update_ccycle_cnt(CDB_ATOM_NODE* atom, int domain, int value, 
     }
     attribute->set(atom, value);
     const auto iter_max = m_max_ccycle_per_domain_map.find(domain);
-    kora_require(iter_max != m_max_ccycle_per_domain_map.end(), "iter_max != m_max_ccycle_per_domain_map.end()");
+    kora_require(iter_max != m_max_ccycle_per_domain_map.end(),
+                 "iter_max != m_max_ccycle_per_domain_map.end()");
     iter_max->second = std::max(iter_max->second, value);
 }
 
@@ -109,7 +112,9 @@ void KORA_DESIGN::init_marel_lutram_locations() {
     }
 }
 
-void KORA_DESIGN::free_marel_lutram_locations() { m_lutram_grid.clear(); }
+void KORA_DESIGN::free_marel_lutram_locations() {
+    m_lutram_grid.clear();
+}
 
 bool KORA_DESIGN::check_legal(int lab, int verbosity) {
     if (lab < 0 || lab >= m_lab_mgr->num_labs()) {
@@ -153,9 +158,10 @@ void KORA_DESIGN::show_tbff(int lab) {
     for (CDB_ATOM_NODE* atom : m_lab_mgr->get_lab_slots(lab)) {
         std::pair<CDB_ATOM_OTERM*, CDB_ATOM_OTERM*> clken;
         if (!atom || !get_clken(atom, clken)) continue;
-        kora_msg_debug("  FF: %-8d  CLR: %-8d CLK: %-8d  CLKEN: %-8d  Pulse: %d", atom->get_id(),
-                       source_atom_id(atom->get_input_term_by_type(DB_ACLR)), clken.first->get_my_node()->get_id(),
-                       clken.second ? int(clken.second->get_my_node()->get_id()) : -1, get_pulse_width(atom).get());
+        kora_msg_debug(
+            "  FF: %-8d  CLR: %-8d CLK: %-8d  CLKEN: %-8d  Pulse: %d", atom->get_id(),
+            source_atom_id(atom->get_input_term_by_type(DB_ACLR)), clken.first->get_my_node()->get_id(),
+            clken.second ? int(clken.second->get_my_node()->get_id()) : -1, get_pulse_width(atom).get());
     }
 }
 

@@ -136,9 +136,12 @@ int KORA_DESIGN::num_connected_data_ports(CDB_ATOM_NODE* atom) const {
     return count;
 }
 
-bool KORA_DESIGN::has_connected_data_port(CDB_ATOM_NODE* atom) const { return num_connected_data_ports(atom) > 0; }
+bool KORA_DESIGN::has_connected_data_port(CDB_ATOM_NODE* atom) const {
+    return num_connected_data_ports(atom) > 0;
+}
 
-int KORA_DESIGN::numLutFFDedicatedConnections(const LBLK_LAB& lab, CDB_ATOM_NODE* flop, CDB_ATOM_NODE* lut) const {
+int KORA_DESIGN::numLutFFDedicatedConnections(const LBLK_LAB& lab, CDB_ATOM_NODE* flop,
+                                              CDB_ATOM_NODE* lut) const {
     if (!flop || !lut) return 0;
     kora_require(flop->is_ff() && lut->is_lcell_comb(), "flop->is_ff() && lut->is_lcell_comb()");
     for (auto ale = lab.begin_ales(); ale != lab.end_ales(); ++ale) {
@@ -255,11 +258,12 @@ bool KORA_DESIGN::can_lcell_go_to_location(int x, int y) {
 }
 
 bool KORA_DESIGN::apply_tx_to_lab(LBLK_LAB& lab, LBLK_TX_ON_ATOMS& tx, int lab_id) const {
-    LBLK_OPTS opts{2,
-                   {true,  false, true,  true,  true,  false, true,  false, false, false, true,  false, true,
-                    false, false, false, false, false, false, false, true,  false, false, false, false, false},
-                   0xFFFF,
-                   0xFFFF};
+    LBLK_OPTS opts{
+        2,
+        {true,  false, true,  true,  true,  false, true,  false, false, false, true,  false, true,
+         false, false, false, false, false, false, false, true,  false, false, false, false, false},
+        0xFFFF,
+        0xFFFF};
     m_lab_mgr->adjust_lblk_opts(opts);
     if (!lab.apply(tx, opts)) return false;
     if (lab_id == -1 || m_lab_mgr->check_lab_lchip(lab_id, lab)) return true;

@@ -78,7 +78,9 @@ bool is_behind_choke_point(const CDB_ATOM_NODE* atom, int port, int location_typ
 
 }  // namespace
 
-std::string KORA_DESIGN::get_name(const CDB_ATOM_NODE* atom) { return atom->get_instance_name()->get_hpath_to_root(); }
+std::string KORA_DESIGN::get_name(const CDB_ATOM_NODE* atom) {
+    return atom->get_instance_name()->get_hpath_to_root();
+}
 
 std::string KORA_DESIGN::get_name(CDB_ATOM_OTERM* oterm) const {
     if (!oterm) return "NewLut";
@@ -131,7 +133,13 @@ KTL_ENUM_TYPE<TDC_PULSE_WIDTH_ENUM> KORA_DESIGN::get_pulse_width(CDB_ATOM_NODE* 
     return width;
 }
 
-bool KORA_DESIGN::get_clken(CDB_ATOM_NODE* ff, std::pair<CDB_ATOM_OTERM*, CDB_ATOM_OTERM*>& clock_and_enable) {
+void KORA_DESIGN::clear_pulse_width(CDB_ATOM_NODE* ff) {
+    cga_current_interface()->set_enum_data(ff, CGA_FF_PULSE_WIDTH, TDC_PULSE_WIDTH_NONE);
+    cga_current_interface()->set_int_data(ff, CGA_FF_PULSE_WIDTH_COMPANION, 0);
+}
+
+bool KORA_DESIGN::get_clken(CDB_ATOM_NODE* ff,
+                            std::pair<CDB_ATOM_OTERM*, CDB_ATOM_OTERM*>& clock_and_enable) {
     clock_and_enable = {nullptr, nullptr};
     if (!ff->is_ff()) return false;
     const CDB_ATOM_ITERM* clock = ff->get_input_term_by_type(DB_CLOCK);
@@ -194,9 +202,13 @@ void KORA_DESIGN::get_local_loads(CDB_ATOM_OTERM* oterm, std::vector<CDB_ATOM_IT
     for (CDB_ATOM_ITERM* load : oterm->fanout(CDB_TRAVERSE::LOCAL)) out.push_back(load);
 }
 
-bool KORA_DESIGN::has_tepa_edge(CDB_ATOM_NODE* atom) { return has_neighbour(atom, is_tepa_reg); }
+bool KORA_DESIGN::has_tepa_edge(CDB_ATOM_NODE* atom) {
+    return has_neighbour(atom, is_tepa_reg);
+}
 
-bool KORA_DESIGN::has_bypass_edge(CDB_ATOM_NODE* atom) { return has_neighbour(atom, is_bypass_reg); }
+bool KORA_DESIGN::has_bypass_edge(CDB_ATOM_NODE* atom) {
+    return has_neighbour(atom, is_bypass_reg);
+}
 
 bool KORA_DESIGN::drives_oe_of_io(CDB_ATOM_OTERM* oterm) {
     for (const CDB_ATOM_ITERM* load : oterm->fanout(CDB_TRAVERSE::FLAT)) {

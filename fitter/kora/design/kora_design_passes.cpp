@@ -7,7 +7,6 @@
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
-#include "host/atoms/cga.h"
 #include "host/common/cfg.h"
 #include "host/fitter/a2c.h"
 #include "host/fitter/dev_device.h"
@@ -22,11 +21,6 @@ constexpr unsigned NO_GID = 0xFFFFFFFF;
 
 using CLOCK_AND_ENABLE = std::pair<CDB_ATOM_OTERM*, CDB_ATOM_OTERM*>;
 
-void reset_pulse_width_of(CDB_ATOM_NODE* ff) {
-    cga_current_interface()->set_enum_data(ff, CGA_FF_PULSE_WIDTH, TDC_PULSE_WIDTH_NONE);
-    cga_current_interface()->set_int_data(ff, CGA_FF_PULSE_WIDTH_COMPANION, 0);
-}
-
 // Calls call(register, its clock and enable) for each clocked register of the LAB, in slot order.
 template <typename CALL>
 void for_each_clocked_ff(KORA_LABMGR_INTERFACE* lab_mgr, int lab, const CALL& call) {
@@ -40,7 +34,7 @@ void reset_pulse_widths(KORA_LABMGR_INTERFACE* lab_mgr, int lab, const std::set<
     if (pairs.empty()) return;
     kora_msg_debug("Reset pulse widths for lab %d", lab);
     for_each_clocked_ff(lab_mgr, lab, [&](CDB_ATOM_NODE* ff, const CLOCK_AND_ENABLE& pair) {
-        if (pairs.count(pair)) reset_pulse_width_of(ff);
+        if (pairs.count(pair)) KORA_DESIGN::clear_pulse_width(ff);
     });
 }
 
@@ -116,10 +110,9 @@ void KORA_DESIGN::reset_pulse_widths_that_lab_cannot_hold(int lab) {
     for_each_clocked_ff(m_lab_mgr, lab, [&](CDB_ATOM_NODE* ff, const CLOCK_AND_ENABLE& pair) {
         const int width = get_pulse_width(ff).get();
         const auto [known, is_new] = widths.emplace(pair, width);
-        const bool is_too_much =
-            is_new ? (width == TDC_PULSE_WIDTH_EXTRA_WIDE && ++extra_wide > 1) ||
-                         (width == TDC_PULSE_WIDTH_WIDE && ++wide > 2)
-                   : width != known->second;
+        const bool is_too_much = is_new ? (width == TDC_PULSE_WIDTH_EXTRA_WIDE && ++extra_wide > 1) ||
+                                              (width == TDC_PULSE_WIDTH_WIDE && ++wide > 2)
+                                        : width != known->second;
         if (is_too_much) pairs_to_reset.insert(pair);
     });
     reset_pulse_widths(m_lab_mgr, lab, pairs_to_reset);
@@ -164,7 +157,8 @@ void KORA_DESIGN::assign_gid() {
             const unsigned old_gid = atom->get_location_index();
             const unsigned gid = m_place_info->get_global_id(0, x, y, int(slot));
             if (gid != old_gid) {
-                atom->set_location_index(m_place_info->get_blocks()[gid & 0x7FFFFFFF].get_element_enum(), gid);
+                atom->set_location_index(m_place_info->get_blocks()[gid & 0x7FFFFFFF].get_element_enum(),
+                                         gid);
                 SNAPBUILD_OP::set_veto_routing_preservation(gid);
                 if (old_gid != NO_GID) SNAPBUILD_OP::set_veto_routing_preservation(old_gid);
             } else if (m_post_route_full_reroute) {
@@ -194,7 +188,8 @@ void KORA_DESIGN::infer_clock_region_constraints() {
             const FMAIN_LOCKED_CONSTRAINT locked(rounded(box.llx()), rounded(box.lly()), rounded(box.urx()),
                                                  rounded(box.ury()));
             m_fitcc_design->add_atom_location_constraint(
-                int(atom->get_id()), FMAIN_LOCATION_CONSTRAINT(locked, FMAIN_CLOCK_REGION), FMAIN_CLOCK_REGION);
+                int(atom->get_id()), FMAIN_LOCATION_CONSTRAINT(locked, FMAIN_CLOCK_REGION),
+                FMAIN_CLOCK_REGION);
         });
     }
 }

@@ -19,8 +19,7 @@ public:
 
     // Output nodes in the cones of the end points, each behind all that it was reached through;
     // with a map and a limit above 0, cones are cut where the margin exceeds the limit.
-    void get_post_dfs_nodes(std::vector<TDB_NODE*>& out, int limit,
-                            const std::map<TDC_INCR_WNS_DOMAIN, TDC_INCR_DOMAIN_VALUES>* map);
+    void get_post_dfs_nodes(std::vector<TDB_NODE*>& out, int limit, const TDC_WNS_MAP* map);
 
     // Registers, by atom id, that launch paths through the changed nodes.
     void get_changed_req_flops(const std::map<int, int>& changed, std::map<int, CDB_ATOM_NODE*>& registers);

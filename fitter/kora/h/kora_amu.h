@@ -62,8 +62,8 @@ public:
     void change_iterms_source_nt(const std::vector<CDB_ATOM_ITERM*>& iterms, CDB_ATOM_OTERM* driver,
                                  const std::vector<TDB_NODE*>* new_src_nodes);
     bool is_lonely_oterm(CDB_ATOM_OTERM* oterm, size_t num_loads) const;
-    void roll_connect(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_ITERM* iterm, bool a2c, bool update_a2c,
-                      int verbose);
+    void roll_connect(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_ITERM* iterm, bool a2c,
+                      bool update_a2c, int verbose);
     void roll_connect_nt(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_ITERM* iterm, bool a2c,
                          bool update_a2c, int verbose);
     void invert_iterm(CDB_ATOM_ITERM* iterm);  // timing is not told
@@ -91,16 +91,16 @@ public:
     CDB_ATOM_NODE* create_ff_node(CDB_ATOM_NODE* tmpl, const char* name);  // with the template's controls
     CDB_ATOM_NODE* create_ff_node(CDB_ATOM_NODE* tmpl, CDB_ATOM_ITERM* clk, CDB_ATOM_ITERM* ena,
                                   CDB_ATOM_ITERM* in6, CDB_ATOM_ITERM* in30, const char* name);
-    CDB_ATOM_NODE* create_ff_node_nt(CDB_ATOM_NODE* tmpl, DEV_PHYS_IMPL_ENUM impl,
-                                     std::map<DB_INPUT_PORT_TYPE, std::pair<CDB_ATOM_ITERM*, CDB_ATOM_ITERM*>>& ports,
-                                     const char* name);
+    CDB_ATOM_NODE* create_ff_node_nt(
+        CDB_ATOM_NODE* tmpl, DEV_PHYS_IMPL_ENUM impl,
+        std::map<DB_INPUT_PORT_TYPE, std::pair<CDB_ATOM_ITERM*, CDB_ATOM_ITERM*>>& ports, const char* name);
     // A LUTRAM atom: address bits, words, columns of the memory, this column. Not while a marker lives.
     CDB_ATOM_NODE* create_mlab_node(unsigned address_bits, unsigned words, unsigned columns, unsigned column,
                                     CDB_ATOM_NODE* tmpl, const char* name, const char* init_file,
                                     KTL_BOOL_VECTOR& contents);
-    CDB_ATOM_NODE* create_mlab_node_nt(unsigned address_bits, unsigned words, unsigned columns, unsigned column,
-                                       CDB_ATOM_NODE* tmpl, const char* name, const char* init_file,
-                                       KTL_BOOL_VECTOR& contents);
+    CDB_ATOM_NODE* create_mlab_node_nt(unsigned address_bits, unsigned words, unsigned columns,
+                                       unsigned column, CDB_ATOM_NODE* tmpl, const char* name,
+                                       const char* init_file, KTL_BOOL_VECTOR& contents);
 
     // Cell data.
     void set_lutmask(CDB_ATOM_NODE* lut, unsigned long long mask);

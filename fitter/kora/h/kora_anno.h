@@ -24,7 +24,10 @@ public:
     explicit KORA_ANNO(KORA_STRATEGY_TYPE stage);
     ~KORA_ANNO();
 
-    // Estimates, in ps.
+    // Fills a hint for a connection as it stands, with -1 for what is unknown.
+    static KORA_DELAY_HINT describe_connection(CDB_ATOM_OTERM* source, CDB_ATOM_ITERM* load);
+
+    // Estimates, in ps. Without any model for a connection the answer is 0.
     int get_ic_delay(const KORA_DELAY_HINT& hint, KORA_TDB_4_DELAY& out);
     int get_fdi_delay(const KORA_DELAY_HINT& hint, int* rise, int* fall);  // pointers may be null
     int get_fdi_delay2(const KORA_DELAY_HINT& hint, TDB_NODE* node);       // with the node's delta
@@ -41,7 +44,8 @@ public:
                                      const std::vector<CDB_ATOM_ITERM*>* loads);
     void annotate_edge_delays(CDB_ATOM_NODE* atom);
     void annotate_edge_delays();
-    void annotate_edge(TDB_EDGE* edge, int max_rise, int max_fall, int min_rise, int min_fall, bool no_notify);
+    void annotate_edge(TDB_EDGE* edge, int max_rise, int max_fall, int min_rise, int min_fall,
+                       bool no_notify);
 
     // Stored deltas of load nodes. Outside current-annotation mode they read 0 and nothing is
     // written, except that saving and reading a whole edge delta is an internal error there.
@@ -62,9 +66,20 @@ private:
     KORA_ANNO(const KORA_ANNO&) = delete;
     KORA_ANNO& operator=(const KORA_ANNO&) = delete;
 
-    TDB_NETLIST* m_tdb_netlist = nullptr;  // the host's
+    // False: there is no estimate, and the edge must keep its delays.
+    bool estimate(const KORA_DELAY_HINT& hint, KORA_TDB_4_DELAY& out, int& summary);
+    bool estimate_with_model(const KORA_DELAY_HINT& hint, KORA_TDB_4_DELAY& out, int& summary);
+    bool annotate_connection(TDB_EDGE* edge, CDB_ATOM_OTERM* source, CDB_ATOM_ITERM* load, bool no_notify);
+    void write_edge(TDB_EDGE* edge, const KORA_TDB_4_DELAY& delays, bool no_notify);
+    bool may_annotate(const CDB_ATOM_NODE* source, const CDB_ATOM_NODE* load) const;
+    void get_edges_to(const std::vector<CDB_ATOM_ITERM*>& loads, std::vector<TDB_EDGE*>& out) const;
+    void require_equal_rise_and_fall(const KORA_TDB_4_DELAY& delta) const;
+    KORA_TDB_4_DELAY get_delta(const TDB_NODE* node) const;
+    KORA_TDB_4_DELAY& delta_of(const TDB_NODE* node);
+
+    TDB_NETLIST* m_tdb_netlist = nullptr;                                            // the host's
     std::unique_ptr<CSU_TABLE_TIMING_MODEL<CSU_ATOM_NETLIST_TYPES>> m_timing_model;  // stage 16 only
-    PTI_DEM* m_pti_dem = nullptr;                                                    // the host's; may be null
+    PTI_DEM* m_pti_dem = nullptr;                            // the host's; may be null
     std::map<std::pair<GRID_POINT, GRID_POINT>, int> m_fdi;  // exact delays between two points
     std::vector<KORA_TDB_4_DELAY> m_deltas;                  // by node id; zeros beyond the end
     int m_family = 0;

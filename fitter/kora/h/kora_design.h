@@ -146,6 +146,7 @@ public:
 
     // Registers.
     static KTL_ENUM_TYPE<TDC_PULSE_WIDTH_ENUM> get_pulse_width(CDB_ATOM_NODE* ff);
+    static void clear_pulse_width(CDB_ATOM_NODE* ff);
     static bool get_clken(CDB_ATOM_NODE* ff, std::pair<CDB_ATOM_OTERM*, CDB_ATOM_OTERM*>& clock_and_enable);
     int get_max_fanout(CDB_ATOM_OTERM* oterm, bool with_node) const;  // 0: no limit
 
@@ -220,5 +221,6 @@ private:
     AMM_ATOM_ATTR_SPARSE<int>* m_hf_cnt_attr = nullptr;                      // owned; made on first use
     std::map<int, AMM_ATOM_ATTR_SPARSE<int>*> m_ccycle_attr_per_domain_map;  // owned
     std::map<int, int> m_max_ccycle_per_domain_map;                          // a key for each attribute
-    std::vector<std::vector<unsigned char>> m_lutram_grid;  // [x][y], 1 = LUTRAM stands there; made on first use
+    std::vector<std::vector<unsigned char>>
+        m_lutram_grid;  // [x][y], 1 = LUTRAM stands there; made on first use
 };

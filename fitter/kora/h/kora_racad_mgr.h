@@ -43,6 +43,7 @@ private:
     void restore_clock_skews(const SKEWS& skews, const char* label);
     void attach_or_detach_tdb_observers(bool attach);
     void enable_incr_timing(bool on);
+    void copy_saved_delays(const TDB_EDGE* from, const TDB_EDGE* to);
     int get_clock_skew_delay(KORA_TDB_4_DELAY delays) const;
     void get_clock_edge(CDB_ATOM_NODE* flop, std::vector<TDB_EDGE*>& out);
     void set_edge_delays(TDB_EDGE* edge, const KORA_TDB_4_DELAY& delays);

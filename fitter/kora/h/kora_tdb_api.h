@@ -38,7 +38,7 @@ class AMM_ATOM_ATTR_SPARSE;
 // mode, queued and worked in by the next question that needs them.
 class KORA_TDB_API {
 public:
-    using WNS_MAP = std::map<TDC_INCR_WNS_DOMAIN, TDC_INCR_DOMAIN_VALUES>;
+    using WNS_MAP = TDC_WNS_MAP;
 
     enum TIMING_DONT_TOUCH_REASON {
         TIMING_DT_NONE = 0,
@@ -114,7 +114,7 @@ public:
     TDB_NODE* get_tdb_node_from_iterm(CDB_ATOM_ITERM* iterm) const;
     TDB_NODE* get_hookup_node_from_oterm(CDB_ATOM_OTERM* oterm) const;
     TDB_NODE* get_iterm_source_tdb_node(CDB_ATOM_ITERM* iterm) const;
-    TDB_EDGE* get_input_ic_edge(TDB_NODE* node) const;         // none from the clock network
+    TDB_EDGE* get_input_ic_edge(TDB_NODE* node) const;  // none from the clock network
     TDB_EDGE* get_input_ic_edge_clk_ok(TDB_NODE* node) const;
     TDB_EDGE* get_fwd_cell_edge(TDB_NODE* node) const;
     TDB_EDGE* get_labout_edge(TDB_NODE* node) const;
@@ -145,8 +145,8 @@ public:
     void set_fdi(int x1, int y1, int x2, int y2, int delay);
     int get_intra_lab_delay();
     int get_max_intra_lab_delay();
-    void get_fdi_cell_delay(FDI_CELL_DELAY_TYPE type, FDI_CELL_DELAY_SUBTYPE subtype, KORA_TDB_CELL_DELAY& out,
-                            bool swap);
+    void get_fdi_cell_delay(FDI_CELL_DELAY_TYPE type, FDI_CELL_DELAY_SUBTYPE subtype,
+                            KORA_TDB_CELL_DELAY& out, bool swap);
     const std::vector<int>& get_comb_max_delays();
 
     // Writing delays onto the graph. The bool of the delta operations has no effect.
@@ -197,7 +197,7 @@ public:
     void show_fmax(const char* label);
     void show_fmax_crit_path(const char* label);
     void run_sta_tcl_cmd(const std::string& cmd);
-    void check_slack();
+    bool check_slack();
     void show_graph();
     void show_path(TDB_NODE* node, const std::map<TDB_NODE*, int>& on_path);
     void show_node_slacks(TDB_NODE* node);
@@ -218,6 +218,9 @@ private:
     void collect_timing_dont_touch_atoms(CDB_ATOM_NETLIST* netlist);
     TIMING_DONT_TOUCH_REASON is_node_dont_touch(const std::unordered_set<int>& flagged, int node_id) const;
     void require_no_pending_changes() const;
+    CDB_ATOM_ITERM* get_most_critical(const std::vector<TDB_NODE*>& loads, TDB_NODE** node,
+                                      const WNS_MAP& map) const;
+    int get_node_real_slack(TDB_NODE* node) const;
 
     KORA_ANNO* m_anno = nullptr;                       // owned
     AMM_ATOM_ATTR_SPARSE<int>* m_seen = nullptr;       // owned; atoms whose cells the gateway built

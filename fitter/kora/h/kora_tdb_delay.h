@@ -1,5 +1,7 @@
 #pragma once
 
+#include "host/timing/tdb.h"
+
 class CDB_ATOM_ITERM;
 
 // The four delays of an interconnect or clock edge in ps, in the order of the timing graph.
@@ -12,8 +14,10 @@ struct KORA_TDB_4_DELAY {
     bool operator==(const KORA_TDB_4_DELAY&) const = default;
 };
 
-// The eight delays of a cell edge in ps: entries 0 to 3 are minima, 4 to 7 maxima, each group for
-// rise to rise, fall to rise, rise to fall, fall to fall.
+// The eight delays of a cell edge in ps: entries 0 to 3 are minima, 4 to 7 maxima, each group in
+// the order below.
+inline constexpr TDB_DELAY_EDGE KORA_CELL_DELAY_EDGES[] = {TDB_RISE_TO_RISE, TDB_FALL_TO_RISE,
+                                                           TDB_RISE_TO_FALL, TDB_FALL_TO_FALL};
 struct KORA_TDB_CELL_DELAY {
     int delay[8] = {};
 

@@ -29,7 +29,7 @@ std::string get_terminal_name(TERM* term, TDB_NODE* node) {
 }
 
 bool fanout_is_unlimited(const HDB_INSTANCE_NAME* name) {
-    const auto* option = HDB_DERIVED_OPTION<BOOL_OPTION>::get_single_option(name, ACF_FANOUT_LIMIT_OFF, true);
+    const auto* option = HDB_DERIVED_OPTION<BOOL_OPTION>::get_single_option(name, ACF_NO_FANOUT_LIMIT, true);
     return option && option->get_value();
 }
 

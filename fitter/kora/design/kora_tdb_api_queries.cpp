@@ -292,7 +292,7 @@ const std::map<int, CDB_ATOM_NODE*>* KORA_TDB_API::get_changed_flops() {
 }
 
 const std::map<int, CDB_ATOM_NODE*>* KORA_TDB_API::get_changed_req_flops() {
-    const std::map<int, int>* changed_nodes = m_tracker->get_changed_nodes();
+    const std::set<int>* changed_nodes = m_tracker->get_changed_nodes();
     if (!changed_nodes) return nullptr;
     m_changed_req_flops.clear();
     KORA_TRACER().get_changed_req_flops(*changed_nodes, m_changed_req_flops);

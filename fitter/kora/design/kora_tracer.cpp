@@ -65,7 +65,7 @@ void KORA_TRACER::get_post_dfs_nodes(std::vector<TDB_NODE*>& out, int limit, con
     }
 }
 
-void KORA_TRACER::get_changed_req_flops(const std::map<int, int>& changed,
+void KORA_TRACER::get_changed_req_flops(const std::set<int>& changed,
                                         std::map<int, CDB_ATOM_NODE*>& registers) {
     std::unordered_set<const TDB_NODE*> visited;  // for all changed nodes: their cones overlap
     std::vector<const TDB_NODE*> stack;
@@ -77,7 +77,7 @@ void KORA_TRACER::get_changed_req_flops(const std::map<int, int>& changed,
             stack.push_back(node);
         }
     };
-    for (const auto& [id, unused] : changed) {
+    for (const int id : changed) {
         const TDB_NODE* node = m_tdb_netlist->get_node(unsigned(id));
         kora_require(node, "node");
         if (node->get_iterm() && node->get_iterm()->get_any_usage_as() == DB_CLOCK) continue;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <vector>
 
 #include "host/timing/tdc.h"
@@ -22,7 +23,7 @@ public:
     void get_post_dfs_nodes(std::vector<TDB_NODE*>& out, int limit, const TDC_WNS_MAP* map);
 
     // Registers, by atom id, that launch paths through the changed nodes.
-    void get_changed_req_flops(const std::map<int, int>& changed, std::map<int, CDB_ATOM_NODE*>& registers);
+    void get_changed_req_flops(const std::set<int>& changed, std::map<int, CDB_ATOM_NODE*>& registers);
 
     // Logic levels in front of a node. The table holds -1 for nodes not computed yet.
     int get_comb_depth(TDB_NODE* node, std::vector<int>& depths);

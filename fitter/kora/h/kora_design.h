@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "host/atoms/cga.h"
 #include "host/common/db_ports.h"
 #include "host/common/dev.h"
 #include "host/fitter/fitcc_drc.h"

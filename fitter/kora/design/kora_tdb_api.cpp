@@ -42,7 +42,7 @@ KORA_TDB_API::KORA_TDB_API(CDB_ATOM_NETLIST* netlist, KORA_STRATEGY_TYPE stage)
     AMM_ATOM_MOD_UTILITY* amu = env->get_algorithm_independent_amu();
     m_tdc_incr = TDC_INCR::create_tdc_incr(netlist, m_tdb_netlist, cmp);
     m_anno = new KORA_ANNO(stage);
-    m_tracker = new KORA_TRACKER();
+    m_tracker = new KORA_TRACKER(m_tdb_netlist);
     m_delay_annotator = new PTI_DELAY_ANNOTATOR(cmp);
 
     const bool is_ble_stage = stage == KORA_POST_APL_BLE || stage == KORA_PRE_APL_BLE;

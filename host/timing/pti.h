@@ -89,6 +89,7 @@ public:
     static void save_pin_rotation(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE pin);
     static DB_INPUT_PORT_TYPE get_rotated_lut_input(CDB_ATOM_ITERM* iterm, int family);  // the pin itself
     static void forget(CDB_ATOM_ITERM* iterm);                                           // the terminal goes
+    static void forget_all();
 };
 
 // Builds the timing cells of new atoms, without connections.

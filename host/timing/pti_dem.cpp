@@ -168,6 +168,10 @@ void PTI_DEM_MISC::forget(CDB_ATOM_ITERM* iterm) {
     get_rotations().erase(iterm);
 }
 
+void PTI_DEM_MISC::forget_all() {
+    get_rotations().clear();
+}
+
 CSU_IC_DELAY csu_get_ic_delay(const CSU_IC_TIMING_ELEMENT& element) {
     return {{}, is_chain(element.load_usage) ? CHAIN_DELAY : get_unplaced_delay(element)};
 }

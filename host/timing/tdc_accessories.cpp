@@ -1,4 +1,5 @@
 #include "host/atoms/cdb_atom_netlist.h"
+#include "host/timing/pti.h"
 #include "host/timing/rtm.h"
 #include "host/timing/tdb_builder.h"
 #include "host/timing/tdc.h"
@@ -41,7 +42,9 @@ TDC_ACCESSORIES::TDC_ACCESSORIES(CDB_ATOM_NETLIST* netlist)
     create_rtm_utility();
 }
 
-TDC_ACCESSORIES::~TDC_ACCESSORIES() = default;
+TDC_ACCESSORIES::~TDC_ACCESSORIES() {
+    PTI_DEM_MISC::forget_all();
+}
 
 void TDC_ACCESSORIES::refresh() {
     m_times->update();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <ranges>
 #include <type_traits>
 #include <vector>
 
@@ -227,6 +228,10 @@ private:
     ITERATOR m_begin;
     ITERATOR m_end;
 };
+
+// The iterators hold without their range.
+template <class ITERATOR>
+inline constexpr bool std::ranges::enable_borrowed_range<CDB_ATOM_RANGE<ITERATOR>> = true;
 
 inline CDB_ATOM_RANGE<CDB_ATOM_FANOUT_ITERATOR<>> CDB_ATOM_OTERM::fanout(CDB_TRAVERSE mode) const {
     return {CDB_ATOM_FANOUT_ITERATOR<>(this, mode), CDB_ATOM_FANOUT_ITERATOR<>()};

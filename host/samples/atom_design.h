@@ -7,17 +7,9 @@
 #include <utility>
 #include <vector>
 
-#include "host/common/db_ports.h"
-#include "host/common/dev.h"
+#include "host/atoms/amm.h"
+#include "host/common/cmp.h"
 #include "host/fitter/fitter_host.h"
-
-class AMM_ATOM_MOD_UTILITY;
-class CDB_ATOM_BLACKBOX;
-class CDB_ATOM_NETLIST;
-class CDB_ATOM_NODE;
-class CDB_ATOM_OTERM;
-class CDB_CHIP_DB_ENTRY;
-class CMP_FACADE;
 
 // What an input is connected to: an atom's output, a constant or, by default, nothing.
 class ATOM_SIGNAL {
@@ -73,8 +65,9 @@ public:
     CMP_FACADE* facade() { return m_facade.get(); }
     CDB_ATOM_NETLIST* netlist() { return m_netlist.get(); }
     AMM_ATOM_MOD_UTILITY* utility() { return m_utility.get(); }
-    FITTER_HOST* fitter() { return m_fitter.get(); }  // null before the first stage
-    void dump(const std::string& path);               // equal designs give equal files
+    FITTER_HOST* fitter() { return m_fitter.get(); }     // null before the first stage
+    int get_atom_count() const { return m_atom_count; }  // made here, boxes left out
+    void dump(const std::string& path);                  // equal designs give equal files
 
     // Pins; a bus has name[0], name[1], ...
     CDB_ATOM_NODE* clock(const std::string& name, int period);  // ps
@@ -152,6 +145,7 @@ private:
     std::unique_ptr<AMM_ATOM_MOD_UTILITY> m_utility;
     std::unique_ptr<FITTER_HOST> m_fitter;
 
+    int m_atom_count = 0;
     std::vector<CLOCK> m_clocks;
     std::vector<SLOT> m_slots;
     int m_nx = 0;  // 0: large enough for what is there

@@ -1,0 +1,50 @@
+#include "host/run/run_options.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+
+RUN_OPTIONS::RUN_OPTIONS(int argc, char** argv, const std::string& usage) {
+    for (int i = 1; i < argc; i += 2) {
+        const std::string name = argv[i];
+        if (name == "--help") {
+            std::fputs(usage.c_str(), stdout);
+            std::exit(EXIT_SUCCESS);
+        }
+        if (name.rfind("--", 0) != 0 || usage.find(name + " ") == std::string::npos)
+            fail("unknown option '" + name + "'; --help shows the options");
+        if (i + 1 == argc) fail("option " + name + " needs a value");
+        m_values[name.substr(2)] = argv[i + 1];
+    }
+}
+
+int RUN_OPTIONS::get_number(const std::string& name, int otherwise, int lowest, int highest) const {
+    const auto found = m_values.find(name);
+    if (found == m_values.end()) return otherwise;
+    const std::string& text = found->second;
+    int value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size() || value < lowest || value > highest)
+        fail("--" + name + " is '" + text + "', but must be a number from " + std::to_string(lowest) +
+             " to " + std::to_string(highest));
+    return value;
+}
+
+std::string RUN_OPTIONS::get_text(const std::string& name, const std::string& otherwise) const {
+    const auto found = m_values.find(name);
+    return found == m_values.end() ? otherwise : found->second;
+}
+
+std::string RUN_OPTIONS::get_choice(const std::string& name, const std::vector<std::string>& choices) const {
+    const std::string value = get_text(name, choices.front());
+    if (std::find(choices.begin(), choices.end(), value) != choices.end()) return value;
+    std::string list;
+    for (const std::string& choice : choices) list += (list.empty() ? "" : ", ") + choice;
+    fail("--" + name + " is '" + value + "', but must be one of " + list);
+}
+
+void RUN_OPTIONS::fail(const std::string& message) {
+    std::fprintf(stderr, "Error: %s\n", message.c_str());
+    std::exit(EXIT_FAILURE);
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+// The options of a program, each given as "--name value". What is wrong with them ends the program with one
+// line and exit code 1.
+class RUN_OPTIONS {
+public:
+    // The usage text names every option as "--name"; "--help" prints it.
+    RUN_OPTIONS(int argc, char** argv, const std::string& usage);
+
+    int get_number(const std::string& name, int otherwise, int lowest, int highest) const;
+    std::string get_text(const std::string& name, const std::string& otherwise) const;
+    std::string get_choice(const std::string& name,
+                           const std::vector<std::string>& choices) const;  // or the first
+
+    [[noreturn]] static void fail(const std::string& message);
+
+private:
+    std::map<std::string, std::string> m_values;
+};

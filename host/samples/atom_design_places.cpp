@@ -1,0 +1,165 @@
+#include <algorithm>
+#include <cmath>
+
+#include "host/fitter/dev_device.h"
+#include "host/fitter/fitcc_env.h"
+#include "host/fitter/fitter_labmgr.h"
+#include "host/samples/atom_design.h"
+#include "host/timing/pti.h"
+#include "host/timing/tdc.h"
+#include "ktl/msg_internal_error.h"
+
+namespace {
+
+constexpr int MIN_GRID = 20;        // has a column of every kind
+constexpr int CELLS_PER_POINT = 8;  // on a grid that was made to measure
+
+[[noreturn]] void stop(const char* condition, int line) {
+    MSG_INTERNAL_ERROR::report(condition, "HOST", "host/samples/atom_design_places", line);
+}
+
+bool is_core_cell(const CDB_ATOM_NODE* atom) {
+    return atom->is_lcell_comb() || atom->is_ff();
+}
+
+// The free sites of one kind of atom.
+class SITES {
+public:
+    SITES(const FITCC_DEVICE& device, int location_type, int atoms_per_site)
+        : m_device(device),
+          m_type(location_type),
+          m_atoms_per_site(atoms_per_site),
+          m_used(size_t(device.get_nx()) * device.get_ny()) {}
+
+    // Moves the atom to the nearest site with room and gives it a slot there.
+    void place(CDB_ATOM_NODE* atom) {
+        const int x = std::clamp(int(std::lround(atom->get_x())), 0, m_device.get_nx() - 1);
+        const int y = std::clamp(int(std::lround(atom->get_y())), 0, m_device.get_ny() - 1);
+        for (int distance = 0; distance < m_device.get_nx() + m_device.get_ny(); ++distance)
+            for (int dx = -distance; dx <= distance; ++dx) {
+                const int dy = distance - std::abs(dx);
+                if (place_at(atom, x + dx, y - dy) || place_at(atom, x + dx, y + dy)) return;
+            }
+        stop("the grid has a free site for each pin and block", __LINE__);
+    }
+
+private:
+    bool place_at(CDB_ATOM_NODE* atom, int x, int y) {
+        if (m_device.get_physical_location_type(x, y, 0) != m_type) return false;
+        int& used = m_used[size_t(x) * m_device.get_ny() + y];
+        if (used == m_atoms_per_site) return false;
+        DYGR_PLACE_INFO* places =
+            DMGR_UTILITY::get_current_device()->get_die_info()->get_die()->get_place_info();
+        const unsigned id = places->get_global_id(0, x, y, used++);
+        atom->set_placement(float(x), float(y));
+        atom->set_location_index(places->get_blocks()[id].get_element_enum(), id);
+        return true;
+    }
+
+    const FITCC_DEVICE& m_device;
+    int m_type;
+    int m_atoms_per_site;
+    std::vector<int> m_used;  // by grid point
+};
+
+}  // namespace
+
+ATOM_DESIGN::~ATOM_DESIGN() {
+    if (m_fitter) tdc_delete_accessories();
+    m_fitter.reset();
+    CDB_CMP_ENTRY::set_chip_db_entry(m_facade->get_namespace(), nullptr);
+}
+
+void ATOM_DESIGN::set_grid(int nx, int ny) {
+    m_nx = nx;
+    m_ny = ny;
+}
+
+void ATOM_DESIGN::place(CDB_ATOM_NODE* atom, float x, float y) {
+    atom->set_placement(x, y);
+}
+
+void ATOM_DESIGN::put(CDB_ATOM_NODE* cell, int x, int y, int slot) {
+    place(cell, float(x), float(y));
+    m_slots.push_back({cell, x, y, slot});
+}
+
+void ATOM_DESIGN::begin_stage(KORA_STRATEGY_TYPE stage) {
+    const bool is_first = !m_fitter;
+    if (is_first) set_up_fitter_and_timing();
+    if (stage == KORA_PRE_APL_BLE) return m_fitter->save_ble_points();
+    if (stage == KORA_POST_APL_BLE && !is_first) return m_fitter->place_ble();
+    if (stage != KORA_POST_QUENCH) return;
+    if (!m_slots.empty()) return fill_labs();
+    if (!m_fitter->build_labs()) stop("the LABs have room for all cells", __LINE__);
+}
+
+void ATOM_DESIGN::set_up_fitter_and_timing() {
+    if (!m_nx) {
+        const int side = int(std::sqrt(m_netlist->size(CDB_TRAVERSE::FLAT) / CELLS_PER_POINT));
+        m_nx = m_ny = std::max(MIN_GRID, side + 2);
+    }
+    m_fitter = std::make_unique<FITTER_HOST>(m_facade.get(), m_utility.get(), m_nx, m_ny);
+    place_cells();
+    place_pins_and_blocks();
+    tdc_create_accessories(m_netlist.get(), m_facade.get());
+    for (const CLOCK& clock : m_clocks)
+        tdc_get_clock_util()->create_clock(clock.name, clock.period, clock.source);
+}
+
+// Cells without a place get one each, row by row; a register gets that of a LUT which works for it alone.
+void ATOM_DESIGN::place_cells() {
+    const FITCC_DEVICE* device = FITCC_ENV::s_env->get_device();
+    int x = 0, y = 1;
+    for (CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+        if (!is_core_cell(atom) || atom->get_x() >= 0) continue;
+        if (atom->is_ff()) {
+            CDB_ATOM_OTERM* data = atom->get_input_term_by_type(DB_DATAIN)->get_source(CDB_TRAVERSE::FLAT);
+            CDB_ATOM_NODE* lut = data && data->has_fanout_exactly(1) ? data->get_my_node() : nullptr;
+            if (lut && lut->is_lcell_comb() && lut->get_x() >= 0) {
+                atom->set_placement(lut->get_x(), lut->get_y());
+                continue;
+            }
+        }
+        do {
+            if (++x == m_nx) x = 1, y = y % (m_ny - 2) + 1;
+        } while (!device->is_lab(x, y));
+        atom->set_placement(float(x), float(y));
+    }
+}
+
+// Pins and blocks without a place start where the search for a site begins: in the corner.
+void ATOM_DESIGN::place_pins_and_blocks() {
+    const FITCC_DEVICE& device = *FITCC_ENV::s_env->get_device();
+    SITES pins(device, DEV_LOCATION_PIN, 8);
+    SITES rams(device, DEV_LOCATION_RAM, 1);
+    SITES dsps(device, DEV_LOCATION_DSP, 1);
+    SITES lutrams(device, DEV_LOCATION_LUTRAM_LAB, 20);
+    for (CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+        if (atom->is_pin()) pins.place(atom);
+        if (atom->is_ram()) rams.place(atom);
+        if (atom->is_mac()) dsps.place(atom);
+        if (atom->is_lutram()) lutrams.place(atom);
+    }
+}
+
+// One LAB at every grid point of a LAB type, holding the cells that were put there.
+void ATOM_DESIGN::fill_labs() {
+    const FITCC_DEVICE* device = FITCC_ENV::s_env->get_device();
+    FITTER_LABMGR* labs = m_fitter->get_lab_mgr();
+    std::vector<std::pair<int, int>> points;
+    for (int x = 0; x < m_nx; ++x)
+        for (int y = 0; y < m_ny; ++y)
+            if (device->is_lab(x, y)) points.push_back({x, y});
+    labs->create_lab_database(int(points.size()));
+    for (size_t lab = 0; lab < points.size(); ++lab)
+        labs->set_lab_location(int(lab), float(points[lab].first), float(points[lab].second), 0);
+    for (const SLOT& slot : m_slots) {
+        const int lab = labs->fetch_lab_id_at_location(float(slot.x), float(slot.y), 0);
+        const int frags = labs->num_frags_per_ale();
+        labs->add_atom_to_slot(slot.cell, lab, slot.slot / frags, slot.slot % frags);
+        slot.cell->set_placement(float(slot.x), float(slot.y));
+    }
+    U2B2_DIRECTOR_ARGS all = U2B2_DIRECTOR_ARGS::get_default_args();
+    U2B2_DIRECTOR().work(m_chip_entry.get(), all);
+}

@@ -33,10 +33,11 @@ ATOM_SIGNAL::ATOM_SIGNAL(CDB_ATOM_NODE* atom)
     if (!m_driver) stop("the atom has one output of its own", __LINE__);
 }
 
-ATOM_SIGNAL ATOM_SIGNAL::inverse(ATOM_SIGNAL signal) {
-    if (signal.m_kind != DRIVEN) stop("only what an atom drives is inverted", __LINE__);
-    signal.m_is_inverted = !signal.m_is_inverted;
-    return signal;
+ATOM_SIGNAL ATOM_SIGNAL::operator!() const {
+    if (m_kind != DRIVEN) stop("only what an atom drives is inverted", __LINE__);
+    ATOM_SIGNAL inverse = *this;
+    inverse.m_is_inverted = !m_is_inverted;
+    return inverse;
 }
 
 CDB_ATOM_NODE* ATOM_SIGNAL::atom() const {

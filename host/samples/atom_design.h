@@ -10,6 +10,7 @@
 #include "host/atoms/amm.h"
 #include "host/common/cmp.h"
 #include "host/fitter/fitter_host.h"
+#include "ktl/ktl_bbox_2d.h"
 
 // What an input is connected to: an atom's output, a constant or, by default, nothing.
 class ATOM_SIGNAL {
@@ -20,7 +21,7 @@ public:
 
     static ATOM_SIGNAL gnd() { return ATOM_SIGNAL(GND); }
     static ATOM_SIGNAL vcc() { return ATOM_SIGNAL(VCC); }
-    static ATOM_SIGNAL inverse(ATOM_SIGNAL signal);  // only for inputs that can invert, never a LUT's
+    ATOM_SIGNAL operator!() const;  // only for inputs that can invert, never a LUT's
 
     bool is_open() const { return m_kind == OPEN; }
     CDB_ATOM_OTERM* driver() const { return m_driver; }  // null when open or constant
@@ -115,6 +116,12 @@ public:
     // The LAB slot in which stage 8 finds the cell. Either no cell is given one or all that drive a load.
     void put(CDB_ATOM_NODE* cell, int x, int y, int slot);
 
+    // What an engine has to respect: cells that stay in a rectangle (both corners included), and at stage 8
+    // a cell that keeps its slot and one whose whole LAB stays as it is.
+    void confine(const std::vector<CDB_ATOM_NODE*>& cells, int x1, int y1, int x2, int y2);
+    void lock(CDB_ATOM_NODE* cell);
+    void freeze_lab_of(CDB_ATOM_NODE* cell);
+
     // Brings the design into the state in which the stage finds it, from the beginning or from an earlier
     // stage. From the first call on, only the edit utility may change the netlist.
     void begin_stage(KORA_STRATEGY_TYPE stage);
@@ -125,9 +132,14 @@ private:
         int period;
         CDB_ATOM_OTERM* source;
     };
+    // Atoms may be gone when these are needed, so they are known by their ids.
     struct SLOT {
-        CDB_ATOM_NODE* cell;
+        unsigned cell;
         int x, y, slot;
+    };
+    struct REGION {
+        std::vector<unsigned> cells;
+        KTL::BBOX_2D<int> box;
     };
 
     CDB_ATOM_NODE* create(int atom_type, const std::string& name);
@@ -137,7 +149,9 @@ private:
     void set_up_fitter_and_timing();
     void place_cells();
     void place_pins_and_blocks();
+    void apply_regions();
     void fill_labs();
+    void restrict_labs();
 
     std::unique_ptr<CMP_FACADE> m_facade;
     std::unique_ptr<CDB_ATOM_NETLIST> m_netlist;
@@ -148,6 +162,9 @@ private:
     int m_atom_count = 0;
     std::vector<CLOCK> m_clocks;
     std::vector<SLOT> m_slots;
+    std::vector<REGION> m_regions;
+    std::vector<unsigned> m_locked_cells;
+    std::vector<unsigned> m_cells_in_frozen_labs;
     int m_nx = 0;  // 0: large enough for what is there
     int m_ny = 0;
 

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "host/fitter/dev_device.h"
+#include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitcc_env.h"
 #include "host/fitter/fitter_labmgr.h"
 #include "host/samples/atom_design.h"
@@ -81,17 +82,34 @@ void ATOM_DESIGN::place(CDB_ATOM_NODE* atom, float x, float y) {
 
 void ATOM_DESIGN::put(CDB_ATOM_NODE* cell, int x, int y, int slot) {
     place(cell, float(x), float(y));
-    m_slots.push_back({cell, x, y, slot});
+    m_slots.push_back({cell->get_id(), x, y, slot});
+}
+
+void ATOM_DESIGN::confine(const std::vector<CDB_ATOM_NODE*>& cells, int x1, int y1, int x2, int y2) {
+    REGION& region = m_regions.emplace_back();
+    for (const CDB_ATOM_NODE* cell : cells) region.cells.push_back(cell->get_id());
+    region.box = {x1, y1, x2, y2};
+}
+
+void ATOM_DESIGN::lock(CDB_ATOM_NODE* cell) {
+    m_locked_cells.push_back(cell->get_id());
+}
+
+void ATOM_DESIGN::freeze_lab_of(CDB_ATOM_NODE* cell) {
+    m_cells_in_frozen_labs.push_back(cell->get_id());
 }
 
 void ATOM_DESIGN::begin_stage(KORA_STRATEGY_TYPE stage) {
     const bool is_first = !m_fitter;
     if (is_first) set_up_fitter_and_timing();
-    if (stage == KORA_PRE_APL_BLE) return m_fitter->save_ble_points();
-    if (stage == KORA_POST_APL_BLE && !is_first) return m_fitter->place_ble();
+    if (stage == KORA_PRE_APL_BLE) m_fitter->save_ble_points();
+    if (stage == KORA_POST_APL_BLE && !is_first) m_fitter->place_ble();
     if (stage != KORA_POST_QUENCH) return;
-    if (!m_slots.empty()) return fill_labs();
-    if (!m_fitter->build_labs()) stop("the LABs have room for all cells", __LINE__);
+    if (!m_slots.empty())
+        fill_labs();
+    else if (!m_fitter->build_labs())
+        stop("the LABs have room for all cells", __LINE__);
+    restrict_labs();
 }
 
 void ATOM_DESIGN::set_up_fitter_and_timing() {
@@ -102,6 +120,7 @@ void ATOM_DESIGN::set_up_fitter_and_timing() {
     m_fitter = std::make_unique<FITTER_HOST>(m_facade.get(), m_utility.get(), m_nx, m_ny);
     place_cells();
     place_pins_and_blocks();
+    apply_regions();
     tdc_create_accessories(m_netlist.get(), m_facade.get());
     for (const CLOCK& clock : m_clocks)
         tdc_get_clock_util()->create_clock(clock.name, clock.period, clock.source);
@@ -143,6 +162,24 @@ void ATOM_DESIGN::place_pins_and_blocks() {
     }
 }
 
+void ATOM_DESIGN::apply_regions() {
+    for (int id = 0; id < int(m_regions.size()); ++id) {
+        FITCC_ENV::s_env->get_snipa_region_list()->add_region(id, {m_regions[id].box}, false);
+        const FMAIN_LOCATION_CONSTRAINT lock(FMAIN_FLOATING_CONSTRAINT(id), FMAIN_REGION_LOCK);
+        for (const unsigned cell : m_regions[id].cells)
+            FITCC_ENV::s_env->get_design()->add_atom_location_constraint(int(cell), lock, FMAIN_REGION_LOCK);
+    }
+}
+
+void ATOM_DESIGN::restrict_labs() {
+    FITTER_LABMGR* labs = m_fitter->get_lab_mgr();
+    for (const unsigned id : m_locked_cells)
+        if (CDB_ATOM_NODE* cell = m_netlist->find_atom(id)) labs->set_locked_atom(cell, true);
+    for (const unsigned id : m_cells_in_frozen_labs)
+        if (CDB_ATOM_NODE* cell = m_netlist->find_atom(id))
+            labs->set_lab_modifiable(labs->get_atom_lab(cell, nullptr, nullptr), false);
+}
+
 // One LAB at every grid point of a LAB type, holding the cells that were put there.
 void ATOM_DESIGN::fill_labs() {
     const FITCC_DEVICE* device = FITCC_ENV::s_env->get_device();
@@ -155,10 +192,12 @@ void ATOM_DESIGN::fill_labs() {
     for (size_t lab = 0; lab < points.size(); ++lab)
         labs->set_lab_location(int(lab), float(points[lab].first), float(points[lab].second), 0);
     for (const SLOT& slot : m_slots) {
+        CDB_ATOM_NODE* cell = m_netlist->find_atom(slot.cell);
+        if (!cell) continue;
         const int lab = labs->fetch_lab_id_at_location(float(slot.x), float(slot.y), 0);
         const int frags = labs->num_frags_per_ale();
-        labs->add_atom_to_slot(slot.cell, lab, slot.slot / frags, slot.slot % frags);
-        slot.cell->set_placement(float(slot.x), float(slot.y));
+        labs->add_atom_to_slot(cell, lab, slot.slot / frags, slot.slot % frags);
+        cell->set_placement(float(slot.x), float(slot.y));
     }
     U2B2_DIRECTOR_ARGS all = U2B2_DIRECTOR_ARGS::get_default_args();
     U2B2_DIRECTOR().work(m_chip_entry.get(), all);

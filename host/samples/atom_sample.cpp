@@ -4,7 +4,6 @@
 #include <cmath>
 #include <random>
 
-#include "host/atoms/cdb_atom_netlist.h"
 #include "host/atoms/cut.h"
 #include "host/samples/atom_design.h"
 
@@ -199,6 +198,20 @@ private:
         give(put(m_design.regs(name("word"), word, clock)));
     }
 
+    void make_lutram(int address_width, int width) {
+        const ATOM_CONTROLS clock = {m_region->clock};
+        const ATOM_BUS write = put(m_design.regs(name("write"), take(address_width), clock));
+        const ATOM_BUS read = put(m_design.regs(name("read"), take(address_width), clock));
+        const std::string column = name("lutram");
+        for (int i = 0; i < width; ++i) {
+            const ATOM_SIGNAL data = put(m_design.reg(name("data"), take(), clock));
+            const std::string bit = column + "[" + std::to_string(i) + "]";
+            const ATOM_SIGNAL word = m_design.lutram(bit, m_region->clock, data, write, read);
+            m_design.place(word.atom(), float(m_x), float(m_y));
+            give(put(m_design.reg(name("word"), word, clock)));
+        }
+    }
+
     void make_shift_register(int width, int length) {
         for (int i = 0; i < width; ++i) {
             const ATOM_BUS chain = m_design.reg_chain(name("delay"), take(), length, {m_region->clock});
@@ -230,9 +243,11 @@ private:
         if (is_new_region) {
             m_region->mode = put(m_design.reg(name("mode"), take(), {m_region->clock}));
             m_region->enable = put(m_design.reg(name("enable"), take(), {m_region->clock}));
+            give({m_region->mode, m_region->enable});
         }
         fill_tile(index);
         finish_tile(index);
+        if (index == 0) add_restrictions();
         if (is_box) m_design.leave();
     }
 
@@ -263,6 +278,7 @@ private:
         };
         add(index % 2 == 0, 40, [this] { make_multiplier(8); });
         add(index % 3 == 0, 30, [this] { make_ram(5, 8); });
+        add(index % 10 == 0, 40, [this] { make_lutram(5, 8); });
         add(index % 5 == 0, 130, [this] { make_shift_register(4, 30); });
         for (int i = 0; i < 3; ++i) add(true, 40, [this] { make_accumulator(4 + pick(13)); });
         while (has_room_for(8)) {
@@ -288,6 +304,19 @@ private:
         if (get_left() > 1)
             last = put(m_design.reg_chain(name("end"), last, get_left() - 1, {m_region->clock})).back();
         place(m_design.output(name("out"), last));
+    }
+
+    // The first tile's last registers.
+    void add_restrictions() {
+        std::vector<CDB_ATOM_NODE*> registers;
+        for (const ATOM_SIGNAL& signal : m_signals)
+            if (signal.atom()->is_ff()) registers.push_back(signal.atom());
+        m_design.freeze_lab_of(registers.back());
+        registers.pop_back();
+        m_design.lock(registers.back());
+        registers.pop_back();
+        registers.erase(registers.begin(), registers.end() - std::min<size_t>(5, registers.size()));
+        m_design.confine(registers, m_tile_x, m_tile_y, m_tile_x + TILE_SIDE - 1, m_tile_y + TILE_SIDE - 1);
     }
 
     struct EXPORT {

@@ -181,7 +181,7 @@ TEST(ATOM_SIMULATOR, clocks_may_be_inverted_gated_or_made) {
     add_divider("quarter", half);
     add_divider("gated", d.lut("gated_clk", "A & B", {clk, gate}));
     // A register on the other edge sees the new value half a cycle later.
-    d.output("late", d.reg("late_reg", half, {ATOM_SIGNAL::inverse(clk)}));
+    d.output("late", d.reg("late_reg", half, {!clk}));
 
     ATOM_SIMULATOR simulator(d.netlist());
     for (unsigned cycle = 1; cycle <= 16; ++cycle) {

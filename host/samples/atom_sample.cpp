@@ -14,15 +14,19 @@ constexpr int MAX_REGION_SIDE = 3;  // tiles
 constexpr int MIN_TILE_ATOMS = 300;
 constexpr int MAX_TILE_ATOMS = 1500;
 constexpr int MIN_GRID = 20;
+constexpr int WATCHED = 4;  // one signal of so many is seen outside soon
 
-// Functions of their inputs in order, as a synthesis leaves them.
+// Functions of their inputs in order, as a synthesis leaves them. Most are 1 as often as 0, or after a few
+// levels nothing would move any more.
 const std::vector<std::vector<const char*>> EQUATIONS = {
     {},
     {"!A"},
-    {"A & B", "A | B", "A & !B", "(A & !B) | (!A & B)"},
-    {"A & B & C", "(A & B) | (!A & C)", "A | (B & !C)", "(A & B) | (A & C) | (B & C)"},
-    {"(A & B) | (C & D)", "A & (B | C | D)", "A & ((B & C) | (!B & D))", "(A | B) & (C | !D)"},
-    {"A & ((B & C) | (D & E))", "(A & B & C) | (!A & (D | E))", "A | (B & C & D & E)"},
+    {"A & B", "A | !B", "(A & !B) | (!A & B)", "(A & B) | (!A & !B)"},
+    {"(A & B) | (!A & C)", "(A & B) | (A & C) | (B & C)", "A | (B & !C)", "(A & !(B & C)) | (!A & B & C)"},
+    {"(A & B) | (C & D)", "(A | B) & (C | !D)", "(A & (B | C)) | (!A & !D)", "A & (B | C | D)",
+     "(A & !(B & (C | D))) | (!A & B & (C | D))"},
+    {"(A & B & C) | (!A & (D | E))", "(A & ((B & C) | (!B & D))) | (!A & E)", "(A | (B & C)) & (D | !E)",
+     "A | (B & C & D & E)"},
 };
 
 // 1 when an odd number of the first inputs is 1.
@@ -242,7 +246,8 @@ private:
         bring_signals(index);
         if (is_new_region) {
             m_region->mode = put(m_design.reg(name("mode"), take(), {m_region->clock}));
-            m_region->enable = put(m_design.reg(name("enable"), take(), {m_region->clock}));
+            const ATOM_SIGNAL often = put(m_design.lut(name("often"), "A | B | C", take(3)));
+            m_region->enable = put_with(m_design.reg(name("enable"), often, {m_region->clock}), often);
             give({m_region->mode, m_region->enable});
         }
         fill_tile(index);
@@ -269,7 +274,7 @@ private:
 
     void fill_tile(int index) {
         const auto has_room_for = [this](int atoms) {
-            return get_left() > atoms + int(m_unused.size()) / 5 + 8;
+            return get_left() > atoms + int(m_unused.size() + m_signals.size() / WATCHED) * 2 / 5 + 8;
         };
         const auto add = [&](bool is_wanted, int atoms, auto make) {
             if (!is_wanted || !has_room_for(2 * atoms)) return;
@@ -287,18 +292,20 @@ private:
         }
     }
 
-    // Folds what nobody uses into one signal, which leaves the chip as late as the tile still lacks atoms.
+    // Folds what nobody uses, and some of the rest, into one signal, which leaves the chip as late as the tile still lacks atoms.
     void finish_tile(int index) {
         for (int i = 0; i < 6; ++i)
             m_exports[index].signals.push_back(m_signals[pick(int(m_signals.size()))]);
         m_exports[index].clock = m_region->clock.driver();
+        for (size_t i = pick(WATCHED); i < m_signals.size(); i += WATCHED) m_unused.push_back(m_signals[i]);
         size_t next = 0;
         while (m_unused.size() - next > 1) {
             const size_t count = std::min<size_t>(6, m_unused.size() - next);
             const ATOM_BUS inputs(m_unused.begin() + next, m_unused.begin() + next + count);
             next += count;
             move_to_new_point();
-            m_unused.push_back(put(m_design.lut(name("fold"), make_parity_mask(int(count)), inputs)));
+            const ATOM_SIGNAL parity = put(m_design.lut(name("fold"), make_parity_mask(int(count)), inputs));
+            m_unused.push_back(put_with(m_design.reg(name("fold"), parity, {m_region->clock}), parity));
         }
         ATOM_SIGNAL last = next < m_unused.size() ? m_unused[next] : m_signals.back();
         if (get_left() > 1)

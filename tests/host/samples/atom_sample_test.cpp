@@ -8,6 +8,7 @@
 #include "host/fitter/fitter_labmgr.h"
 #include "host/fitter/lblk_lab.h"
 #include "host/samples/atom_design.h"
+#include "host/simulate/atom_simulator.h"
 #include "host/timing/tdc.h"
 
 namespace {
@@ -99,6 +100,25 @@ TEST_P(ATOM_SAMPLE, gives_an_engine_work_at_every_stage) {
     EXPECT_TRUE(empty && full) << empty << " empty, " << full << " full";
     EXPECT_EQ(frozen, 1);
     EXPECT_EQ(locked, 1);
+}
+
+// Else a comparison of outputs would prove little.
+TEST_P(ATOM_SAMPLE, faults_show_outside) {
+    ATOM_DESIGN design(GetParam());
+    make_atom_sample(design, 1000, 1);
+    ATOM_SIMULATOR before(design.netlist());
+    int faults = 0, found = 0;
+    for (CDB_ATOM_NODE* lut : design.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
+        if (!lut->is_lcell_comb() || lut->get_input_term_by_type(DB_CIN) || lut->get_id() % 10) continue;
+        const unsigned long long mask = lut->get_lutmask();
+        design.utility()->set_lutmask(lut, mask ^ 1ull << 63, 0, true);  // with all inputs at 0
+        ++faults;
+        found += !find_difference(before, design.netlist()).empty();
+        design.utility()->set_lutmask(lut, mask, 0, true);
+    }
+    EXPECT_GT(faults, 20);
+    EXPECT_GE(found, faults * 9 / 10);
+    EXPECT_EQ(find_difference(before, design.netlist()), "");
 }
 
 }  // namespace

@@ -1,0 +1,60 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <fstream>
+
+namespace {
+
+using testing::HasSubstr;
+
+struct RESULT {
+    int exit_code;
+    std::string output;  // errors too
+};
+
+RESULT run_fit(const std::string& options) {
+    RESULT result;
+    std::FILE* pipe = popen((BIN_DIR "/fit " + options + " 2>&1").c_str(), "r");
+    char text[4096];
+    while (const size_t size = std::fread(text, 1, sizeof text, pipe)) result.output.append(text, size);
+    const int status = pclose(pipe);
+    result.exit_code = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    return result;
+}
+
+TEST(FIT, reports_device_use_and_timing) {
+    const std::string dump = testing::TempDir() + "fit_test.dump";
+    const RESULT result = run_fit("--size 2000 --seed 3 --family morpa --dump " + dump);
+    EXPECT_EQ(result.exit_code, 0);
+    for (const char* text : {"2000 atoms, seed 3", "LABs", "Registers", "WNS", "TNS", "clk_fast"})
+        EXPECT_THAT(result.output, HasSubstr(text));
+    EXPECT_TRUE(std::ifstream(dump).good());
+    EXPECT_EQ(run_fit("--size 2000 --seed 3 --family morpa").output, result.output);
+    std::remove(dump.c_str());
+}
+
+TEST(FIT, bad_options_get_one_message) {
+    const struct {
+        const char* options;
+        const char* message;
+    } rows[] = {
+        {"--size 0", "Error: --size is '0', but must be a number from 100 to 1000000\n"},
+        {"--size 12x", "Error: --size is '12x', but must be a number from 100 to 1000000\n"},
+        {"--size 99999999999", "Error: --size is '99999999999', but must be a number from 100 to 1000000\n"},
+        {"--seed -1", "Error: --seed is '-1', but must be a number from 0 to 2147483647\n"},
+        {"--seed", "Error: option --seed needs a value\n"},
+        {"--family none", "Error: --family is 'none', but must be one of zandor, teska, kelvo, morpa\n"},
+        {"--speed 3", "Error: unknown option '--speed'; --help shows the options\n"},
+        {"--dump /no/such/folder/file",
+         "Error: can't write '/no/such/folder/file': No such file or directory\n"},
+    };
+    for (const auto& row : rows) {
+        const RESULT result = run_fit(row.options);
+        EXPECT_EQ(result.exit_code, 1) << row.options;
+        EXPECT_EQ(result.output, row.message);
+    }
+}
+
+}  // namespace

@@ -55,11 +55,20 @@ private:
 
 class KORA_CTREE_SET_IPORT_RECORD : public KORA_CTREE_CHANGE {
 public:
-    KORA_CTREE_SET_IPORT_RECORD(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE old_port,
-                                DB_INPUT_PORT_TYPE new_port)
-        : m_iterm(iterm), m_old(old_port), m_new(new_port) {}
+    KORA_CTREE_SET_IPORT_RECORD(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE new_port)
+        : m_iterm(iterm), m_old(PTI_DEM_MISC::get_saved_pin_rotation(iterm)), m_new(new_port) {
+        for_each_cell_edge([this](TDB_EDGE* edge) { m_old_delays.push_back(get_cell_delays(edge)); });
+    }
 
-    void undo() override { KORA_AMU::Get()->set_iport_nt(m_iterm, m_old); }
+    void undo() override {
+        KORA_AMU::Get()->set_iport_nt(m_iterm, m_old);
+        // The pin's own delays are back now; the cell may have had others.
+        auto delays = m_old_delays.begin();
+        for_each_cell_edge([&](TDB_EDGE* edge) {
+            if (delays != m_old_delays.end())
+                KORA_DESIGN::Get()->m_tdb_api->annotate_cell_edge(edge, *delays++);
+        });
+    }
     void redo() override { KORA_AMU::Get()->set_iport_nt(m_iterm, m_new); }
     void show() override {
         std::string port;
@@ -70,8 +79,16 @@ public:
     }
 
 private:
+    template <typename CALL>
+    void for_each_cell_edge(const CALL& call) const {
+        const TDB_NODE* node = KORA_DESIGN::Get()->m_tdb_api->get_tdb_node_from_iterm(m_iterm);
+        if (!node) return;
+        for (TDB_EDGE_ITER i = node->begin_fanout(); i; ++i) call(*i);
+    }
+
     CDB_ATOM_ITERM* m_iterm;
     DB_INPUT_PORT_TYPE m_old, m_new;
+    std::vector<KORA_TDB_CELL_DELAY> m_old_delays;  // of the cell edges from the input
 };
 
 class KORA_CTREE_SET_ITERM_RECORD : public KORA_CTREE_CHANGE {
@@ -128,9 +145,9 @@ void KORA_AMU::set_lutmask_nt(CDB_ATOM_NODE* lut, unsigned long long mask) {
 }
 
 void KORA_AMU::set_enum_data(CDB_ATOM_NODE* atom, CGA_ENUM_DATA_ENUM id, int value) {
-    KTL_ENUM_BASE old_value;
-    if (is_tracking_enabled() && cga_current_interface()->get_enum_data(atom, id, old_value) &&
-        old_value.get() != value) {
+    KTL_ENUM_BASE old_value;  // 0, which all readers take for it, when nothing was set
+    cga_current_interface()->get_enum_data(atom, id, old_value);
+    if (is_tracking_enabled() && old_value.get() != value) {
         m_ctree->push_change(
             std::make_unique<KORA_CTREE_SET_ENUM_DATA_RECORD>(m_amu, atom, id, old_value.get(), value));
     }
@@ -139,10 +156,8 @@ void KORA_AMU::set_enum_data(CDB_ATOM_NODE* atom, CGA_ENUM_DATA_ENUM id, int val
 
 bool KORA_AMU::set_iport(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE port) {
     if (!m_dem) return false;
-    if (is_tracking_enabled()) {
-        const DB_INPUT_PORT_TYPE old_port = PTI_DEM_MISC::get_saved_pin_rotation(iterm);
-        m_ctree->push_change(std::make_unique<KORA_CTREE_SET_IPORT_RECORD>(iterm, old_port, port));
-    }
+    if (is_tracking_enabled())
+        m_ctree->push_change(std::make_unique<KORA_CTREE_SET_IPORT_RECORD>(iterm, port));
     set_iport_nt(iterm, port);
     return true;
 }

@@ -105,13 +105,7 @@ private:
 class KORA_CTREE_CELL_ANNO_RECORD : public KORA_CTREE_CHANGE {
 public:
     KORA_CTREE_CELL_ANNO_RECORD(TDB_EDGE* edge, const KORA_TDB_CELL_DELAY& delays)
-        : m_edge(edge), m_new(delays) {
-        int* old = m_old.delay;
-        for (const TDB_MAXMIN maxmin : {TDB_MINIMUM, TDB_MAXIMUM}) {
-            for (const TDB_DELAY_EDGE delay_edge : KORA_CELL_DELAY_EDGES)
-                *old++ = edge->get_delay(maxmin, delay_edge);
-        }
-    }
+        : m_edge(edge), m_new(delays), m_old(get_cell_delays(edge)) {}
 
     void undo() override { KORA_DESIGN::Get()->m_tdb_api->annotate_cell_edge(m_edge, m_old); }
     void redo() override { KORA_DESIGN::Get()->m_tdb_api->annotate_cell_edge(m_edge, m_new); }

@@ -49,17 +49,25 @@ const std::vector<int>& KORA_TDB_API::get_comb_max_delays() {
     return m_comb_max_delays;
 }
 
+// While atoms are queued the graph may still lead to terminals that are gone. The queue's atoms get
+// new estimates when it is worked in, so the atom joins them.
+bool KORA_TDB_API::defer_annotation(CDB_ATOM_NODE* atom) {
+    if (m_new_atoms.empty()) return false;
+    add_new_atom(atom);
+    return true;
+}
+
 void KORA_TDB_API::annotate_edge_delays(CDB_ATOM_NODE* atom) {
-    m_anno->annotate_edge_delays(atom);
+    if (!defer_annotation(atom)) m_anno->annotate_edge_delays(atom);
 }
 
 void KORA_TDB_API::annotate_input_edge_delays(CDB_ATOM_NODE* atom, CDB_ATOM_ITERM* iterm, bool no_notify) {
-    m_anno->annotate_input_edge_delays(atom, iterm, no_notify);
+    if (!defer_annotation(atom)) m_anno->annotate_input_edge_delays(atom, iterm, no_notify);
 }
 
 void KORA_TDB_API::annotate_output_edge_delays(CDB_ATOM_NODE* atom, CDB_ATOM_OTERM* oterm,
                                                const std::vector<CDB_ATOM_ITERM*>* loads) {
-    m_anno->annotate_output_edge_delays(atom, oterm, loads);
+    if (!defer_annotation(atom)) m_anno->annotate_output_edge_delays(atom, oterm, loads);
 }
 
 void KORA_TDB_API::annotate_cell_edge(TDB_EDGE* edge, const KORA_TDB_CELL_DELAY& delays) {

@@ -136,7 +136,7 @@ void KORA_TDB_API::update_ale_delays(const std::pair<int, int>& lab_ale) {
             const CDB_ATOM_NODE* driver = source->get_my_node();
             const bool can_change = atom->is_ff() ? iterm->is_used_as(DB_DATAIN) || driver->is_lcell_comb()
                                                   : atom->is_lcell_comb() && driver->is_ff();
-            if (can_change) m_anno->annotate_input_edge_delays(atom, iterm, true);
+            if (can_change) annotate_input_edge_delays(atom, iterm, true);
         }
     }
 }

@@ -218,6 +218,7 @@ private:
     void collect_timing_dont_touch_atoms(CDB_ATOM_NETLIST* netlist);
     TIMING_DONT_TOUCH_REASON is_node_dont_touch(const std::unordered_set<int>& flagged, int node_id) const;
     void require_no_pending_changes() const;
+    bool defer_annotation(CDB_ATOM_NODE* atom);
     CDB_ATOM_ITERM* get_most_critical(const std::vector<TDB_NODE*>& loads, TDB_NODE** node,
                                       const WNS_MAP& map) const;
     int get_node_real_slack(TDB_NODE* node) const;

@@ -24,6 +24,13 @@ struct KORA_TDB_CELL_DELAY {
     bool operator==(const KORA_TDB_CELL_DELAY&) const = default;
 };
 
+inline KORA_TDB_CELL_DELAY get_cell_delays(const TDB_EDGE* edge) {
+    KORA_TDB_CELL_DELAY delays;
+    for (int i = 0; i < 4; ++i) delays.delay[i] = edge->get_delay(TDB_MINIMUM, KORA_CELL_DELAY_EDGES[i]);
+    for (int i = 0; i < 4; ++i) delays.delay[4 + i] = edge->get_delay(TDB_MAXIMUM, KORA_CELL_DELAY_EDGES[i]);
+    return delays;
+}
+
 // Asks for the delay of a connection, which may be a trial one. -1 stands for unknown or none.
 struct KORA_DELAY_HINT {
     int x1 = -1, y1 = -1;  // grid point of the driver

@@ -49,11 +49,10 @@ private:
         if (m_device.get_physical_location_type(x, y, 0) != m_type) return false;
         int& used = m_used[size_t(x) * m_device.get_ny() + y];
         if (used == m_atoms_per_site) return false;
-        DYGR_PLACE_INFO* places =
-            DMGR_UTILITY::get_current_device()->get_die_info()->get_die()->get_place_info();
-        const unsigned id = places->get_global_id(0, x, y, used++);
+        const DYGR_PLACE_INFO& places = m_device.get_place_info();
+        const unsigned id = places.get_global_id(0, x, y, used++);
         atom->set_placement(float(x), float(y));
-        atom->set_location_index(places->get_blocks()[id].get_element_enum(), id);
+        atom->set_location_index(places.get_blocks()[id].get_element_enum(), id);
         return true;
     }
 

@@ -1,7 +1,7 @@
 #include <random>
-#include <unordered_map>
 
 #include "host/simulate/atom_simulator.h"
+#include "host/simulate/match_by_name.h"
 
 namespace {
 
@@ -57,26 +57,18 @@ private:
         STIMULUS stimulus;
         bool is_clock;
     };
-    struct OUTPUT {
-        const ATOM_CIRCUIT::OUTPUT* before;
-        const ATOM_CIRCUIT::OUTPUT* after;
-    };
+    using OUTPUT = TERMINAL_MATCH<ATOM_CIRCUIT::OUTPUT>;
 
     // An input that only one of them has stays 0.
     std::string match_terminals() {
-        std::unordered_map<std::string, const ATOM_CIRCUIT::INPUT*> inputs;
-        for (const ATOM_CIRCUIT::INPUT& input : m_after.m_circuit.inputs) inputs[input.name] = &input;
-        for (const ATOM_CIRCUIT::INPUT& before : m_before.m_circuit.inputs)
-            if (const auto after = inputs.find(before.name); after != inputs.end())
-                m_inputs.push_back({&before, after->second, STIMULUS(m_random),
-                                    before.clock_net || after->second->clock_net});
-
-        std::unordered_map<std::string, const ATOM_CIRCUIT::OUTPUT*> outputs;
-        for (const ATOM_CIRCUIT::OUTPUT& output : m_after.m_circuit.outputs) outputs[output.name] = &output;
-        for (const ATOM_CIRCUIT::OUTPUT& before : m_before.m_circuit.outputs) {
-            const auto after = outputs.find(before.name);
-            if (after == outputs.end()) return before.name + " is missing afterwards";
-            m_outputs.push_back({&before, after->second});
+        for (const auto& match : match_by_name(m_before.m_circuit.inputs, m_after.m_circuit.inputs)) {
+            if (!match.after) continue;
+            m_inputs.push_back({match.before, match.after, STIMULUS(m_random),
+                                match.before->clock_net || match.after->clock_net});
+        }
+        m_outputs = match_by_name(m_before.m_circuit.outputs, m_after.m_circuit.outputs);
+        for (const OUTPUT& output : m_outputs) {
+            if (!output.after) return output.before->name + " is missing afterwards";
         }
         return "";
     }

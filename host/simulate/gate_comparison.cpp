@@ -1,7 +1,7 @@
 #include <random>
-#include <unordered_map>
 
 #include "host/simulate/gate_simulator.h"
+#include "host/simulate/match_by_name.h"
 
 // Several runs, each from power-up. In each of them some inputs are mostly 0 and some mostly 1: so a clear
 // or an enable, whatever its polarity, lets the rest of the design work in some run, and addresses meet.
@@ -33,26 +33,18 @@ private:
         bool is_clock;
         unsigned ones_in_32;  // how often it is 1
     };
-    struct OUTPUT {
-        const GATE_CIRCUIT::OUTPUT* before;
-        const GATE_CIRCUIT::OUTPUT* after;
-    };
+    using OUTPUT = TERMINAL_MATCH<GATE_CIRCUIT::OUTPUT>;
 
     // An input that only one of them has stays 0.
     std::string match_pins() {
-        std::unordered_map<std::string, const GATE_CIRCUIT::INPUT*> inputs;
-        for (const GATE_CIRCUIT::INPUT& input : m_after.m_circuit.inputs) inputs[input.name] = &input;
-        for (const GATE_CIRCUIT::INPUT& before : m_before.m_circuit.inputs) {
-            const auto after = inputs.find(before.name);
-            if (after == inputs.end()) continue;
-            m_inputs.push_back({&before, after->second, before.is_clock || after->second->is_clock, 16});
+        for (const auto& match : match_by_name(m_before.m_circuit.inputs, m_after.m_circuit.inputs)) {
+            if (!match.after) continue;
+            m_inputs.push_back(
+                {match.before, match.after, match.before->is_clock || match.after->is_clock, 16});
         }
-        std::unordered_map<std::string, const GATE_CIRCUIT::OUTPUT*> outputs;
-        for (const GATE_CIRCUIT::OUTPUT& output : m_after.m_circuit.outputs) outputs[output.name] = &output;
-        for (const GATE_CIRCUIT::OUTPUT& before : m_before.m_circuit.outputs) {
-            const auto after = outputs.find(before.name);
-            if (after == outputs.end()) return before.name + " is missing afterwards";
-            m_outputs.push_back({&before, after->second});
+        m_outputs = match_by_name(m_before.m_circuit.outputs, m_after.m_circuit.outputs);
+        for (const OUTPUT& output : m_outputs) {
+            if (!output.after) return output.before->name + " is missing afterwards";
         }
         return "";
     }

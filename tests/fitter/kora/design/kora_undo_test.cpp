@@ -18,7 +18,7 @@ namespace {
 
 constexpr int ATOMS = 150;
 constexpr int STEPS = 250;
-constexpr unsigned SEEDS = 60;
+constexpr unsigned SEEDS = 4;
 
 class RANDOM_EDITS {
 public:

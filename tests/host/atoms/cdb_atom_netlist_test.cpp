@@ -227,6 +227,17 @@ TEST(AtomNetlist, walk_during_edits) {
     EXPECT_EQ(seen, (NAMES{"a", "b", "new"}));
 }
 
+TEST(AtomNetlist, origin_of_a_created_atom_outlives_it) {
+    SMALL_NETLIST n;
+    CDB_ATOM_NODE* a = n.lut("a");
+    CDB_ATOM_NODE* b = n.lut("b");
+    HDB_INSTANCE_NAME* name = b->get_instance_name();
+    n.netlist->add_new_atom_to_created_from_map(name, a->get_instance_name());
+    n.netlist->delete_atom(b);
+    EXPECT_EQ(n.netlist->get_created_from(name), a->get_instance_name());
+    EXPECT_EQ(n.netlist->get_created_from(a->get_instance_name()), nullptr);
+}
+
 TEST(AtomNetlist, modifiable) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* a = n.lut("a");

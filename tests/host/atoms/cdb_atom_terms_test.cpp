@@ -106,6 +106,8 @@ TEST(AtomTerms, loads_and_drivers_through_hierarchy) {
     CDB_ATOM_ITERM* deep = load("deep", inner_in, inner_list);
     EXPECT_EQ(names_of(out->fanout(FLAT)),
               (NAMES{"first", "inside_before", "deep", "inside_after", "empty", "last"}));
+    EXPECT_EQ(names_of(out->fanout(CDB_TRAVERSE{2})),
+              (NAMES{"first", "inside_before", "deep", "inner", "inside_after", "outer", "empty", "last"}));
     EXPECT_EQ(deep->get_source(FLAT), out);
     EXPECT_EQ(out->get_number_of_fanout(LOCAL), 4);
     EXPECT_EQ(out->get_number_of_fanout(FLAT), 6);

@@ -226,7 +226,7 @@ int KORA_ANNO::get_talvi_delay(CDB_ATOM_ITERM* iterm) {
     const CDB_ATOM_NODE* source = source_oterm ? source_oterm->get_my_node() : nullptr;
     if (!load || !source) return 0;
     int load_usage = iterm->get_any_usage_as();
-    if (m_talvi_lut_input >= 0 && load->is_lcell_comb() && load_usage >= DB_DATAA && load_usage <= DB_DATAH) {
+    if (m_talvi_lut_input >= 0 && load->is_lcell_comb() && load_usage >= DB_DATAA && load_usage <= DB_DATAF) {
         load_usage = m_talvi_lut_input + DB_DATAA;
     }
     const CSU_IC_TIMING_ELEMENT key{source->get_atom_type(), source_oterm->get_any_usage_as(),

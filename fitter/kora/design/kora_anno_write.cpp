@@ -16,10 +16,6 @@ bool is_unplaced(const CDB_ATOM_NODE* atom) {
     return atom->get_location_index() == NO_GID;
 }
 
-bool is_known(int x1, int y1, int x2, int y2) {
-    return x1 != -1 && y1 != -1 && x2 != -1 && y2 != -1;
-}
-
 // The edge leaves the output's node, or the one node that may stand between it and its loads.
 bool leaves(const TDB_EDGE* edge, const TDB_NODE* output) {
     const TDB_NODE* source = edge->get_src_node();
@@ -98,6 +94,7 @@ void KORA_ANNO::annotate_edge_delays(CDB_ATOM_NODE* atom) {
 // noted instead.
 void KORA_ANNO::annotate_edge_delays() {
     const bool is_place_fixup = KORA_DESIGN::Get()->m_is_place_fixup;
+    if (is_place_fixup && !m_anno_rf) return;  // before placement, estimates say nothing about real delays
     int count = 0;
     for (unsigned id = 0; id < m_tdb_netlist->get_edge_count(); ++id) {
         TDB_EDGE* edge = m_tdb_netlist->get_edge(id);
@@ -112,14 +109,12 @@ void KORA_ANNO::annotate_edge_delays() {
         }
         if (!is_place_fixup && !is_unplaced(source->get_my_node()) && !is_unplaced(load->get_my_node()))
             continue;
-        const KORA_DELAY_HINT hint = KORA_ANNO::describe_connection(source, load);
-        if (!m_use_talvi && !is_known(hint.x1, hint.y1, hint.x2, hint.y2)) continue;
+        KORA_DELAY_HINT hint;
         KORA_TDB_4_DELAY delays;
         int summary = 0;
-        if (!estimate(hint, delays, summary)) continue;
+        if (!estimate_edge(source, load, hint, delays, summary)) continue;
 
         if (is_place_fixup) {
-            if (!m_anno_rf) continue;  // before placement, estimates say nothing about real delays
             KORA_TDB_4_DELAY current;
             edge->get_4_delays(current.max_rise, current.min_rise, current.max_fall, current.min_fall);
             save_edge_delta(edge->get_dst_node(),
@@ -172,14 +167,23 @@ void KORA_ANNO::get_edges_to(const std::vector<CDB_ATOM_ITERM*>& loads, std::vec
     out.erase(std::unique(out.begin(), out.end()), out.end());
 }
 
-// False when the edge keeps its delays: a place is unknown, or nothing estimates the connection.
+bool KORA_ANNO::estimate_edge(CDB_ATOM_OTERM* source, CDB_ATOM_ITERM* load, KORA_DELAY_HINT& hint,
+                              KORA_TDB_4_DELAY& out, int& summary) {
+    if (m_use_talvi) {
+        hint.iterm = load;  // places don't count
+    } else {
+        hint = describe_connection(source, load);
+        if (hint.x1 == -1 || hint.y1 == -1 || hint.x2 == -1 || hint.y2 == -1) return false;
+    }
+    return estimate(hint, out, summary);
+}
+
 bool KORA_ANNO::annotate_connection(TDB_EDGE* edge, CDB_ATOM_OTERM* source, CDB_ATOM_ITERM* load,
                                     bool no_notify) {
-    const KORA_DELAY_HINT hint = describe_connection(source, load);
-    if (!m_use_talvi && !is_known(hint.x1, hint.y1, hint.x2, hint.y2)) return false;
+    KORA_DELAY_HINT hint;
     KORA_TDB_4_DELAY delays;
     int summary = 0;
-    if (!estimate(hint, delays, summary)) return false;
+    if (!estimate_edge(source, load, hint, delays, summary)) return false;
     const TDB_NODE* load_node = edge->get_dst_node();
     if (m_use_curr_anno) {
         const KORA_TDB_4_DELAY delta = get_delta(load_node);

@@ -72,6 +72,7 @@ void KORA_RACAD_MGR::apply_racad_skews(bool prepare) {
     TDC_ACCESSORIES* tdc = tdc_get_accessories();
     KORA_TDB_API* tdb_api = KORA_DESIGN::Get()->m_tdb_api;
     kora_require(!tdc->get_rtm_utility(), "!tdc->get_rtm_utility()");
+    tdb_api->update_timing_graph();  // registers that are still queued have clock edges to save, too
     attach_or_detach_tdb_observers(true);
     save_clock_skews(m_orig_clock_skews, "orig");
     tdb_api->full_update_timing(false);
@@ -158,8 +159,7 @@ void KORA_RACAD_MGR::tdb_callback_edge_was_marked_as_duplicate(const TDB_EDGE* e
 
 void KORA_RACAD_MGR::copy_saved_delays(const TDB_EDGE* from, const TDB_EDGE* to) {
     const auto saved = m_orig_clock_skews.find(int(from->get_id()));
-    if (saved != m_orig_clock_skews.end())
-        m_orig_clock_skews[int(to->get_id())] = KORA_TDB_4_DELAY(saved->second);
+    if (saved != m_orig_clock_skews.end()) m_orig_clock_skews[int(to->get_id())] = saved->second;
 }
 
 int KORA_RACAD_MGR::get_clock_skew_delay(KORA_TDB_4_DELAY delays) const {

@@ -9,14 +9,7 @@ TDB_NODE* KORA_TDB_API::get_tdb_node_from_oterm(CDB_ATOM_OTERM* oterm) const {
 }
 
 TDB_NODE* KORA_TDB_API::get_tdb_node_from_iterm(CDB_ATOM_ITERM* iterm) const {
-    if (!iterm->get_my_node()) return nullptr;
-    const TDB_NETLIST_CELL* cell = m_tdb_netlist->get_cell_from_atom_node_id(iterm->get_my_node()->get_id());
-    if (!cell) return nullptr;
-    for (int i = 0; i < cell->get_input_count(); ++i) {
-        TDB_NODE* node = m_tdb_netlist->get_node(cell->get_node_ids()[i]);
-        if (node && node->get_iterm() == iterm) return node;
-    }
-    return nullptr;
+    return m_tdb_netlist->get_tdb_node_from_iterm(iterm);
 }
 
 TDB_NODE* KORA_TDB_API::get_hookup_node_from_oterm(CDB_ATOM_OTERM* oterm) const {

@@ -32,9 +32,9 @@ KORA_TRACER::KORA_TRACER()
 void KORA_TRACER::get_post_dfs_nodes(std::vector<TDB_NODE*>& out, int limit, const TDC_WNS_MAP* map) {
     const bool cuts_by_margin = map && limit > 0;
     if (cuts_by_margin) m_tdb_api->increm_update_timing();
-    std::vector<bool> visited(m_tdb_netlist->get_node_count());
     std::vector<TDB_NODE*> endpoints;
-    m_tdb_api->get_timing_endpoints(endpoints);
+    m_tdb_api->get_timing_endpoints(endpoints);  // may make nodes
+    std::vector<bool> visited(m_tdb_netlist->get_node_count());
 
     struct FRAME {
         TDB_NODE* node;

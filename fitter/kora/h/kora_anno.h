@@ -66,7 +66,9 @@ private:
     KORA_ANNO(const KORA_ANNO&) = delete;
     KORA_ANNO& operator=(const KORA_ANNO&) = delete;
 
-    // False: there is no estimate, and the edge must keep its delays.
+    // False: there is no estimate, and an edge keeps its delays.
+    bool estimate_edge(CDB_ATOM_OTERM* source, CDB_ATOM_ITERM* load, KORA_DELAY_HINT& hint,
+                       KORA_TDB_4_DELAY& out, int& summary);
     bool estimate(const KORA_DELAY_HINT& hint, KORA_TDB_4_DELAY& out, int& summary);
     bool estimate_with_model(const KORA_DELAY_HINT& hint, KORA_TDB_4_DELAY& out, int& summary);
     bool annotate_connection(TDB_EDGE* edge, CDB_ATOM_OTERM* source, CDB_ATOM_ITERM* load, bool no_notify);

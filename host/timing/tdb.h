@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <type_traits>
 #include <unordered_map>
 #include <vector>
 
@@ -317,8 +318,9 @@ private:
     friend class TDB_EDGE;
     friend class TDB_EDGE_ITER;
 
-    template <class CALL>
-    void tell(TDB_CALLBACK_TYPE type, const CALL& call);
+    template <class... ARGS>
+    void tell(TDB_CALLBACK_TYPE type, void (TDB_CALLBACK_INTERFACE::*callback)(ARGS...),
+              std::type_identity_t<ARGS>... args);
     TDB_EDGE::KIND get_edge_kind(const TDB_NODE& from, const TDB_NODE& to, TDB_EDGE_FANIN_TYPE type) const;
     void set_edge_source(TDB_EDGE* edge, TDB_NODE* source);
     void set_first_delays(TDB_EDGE& edge);

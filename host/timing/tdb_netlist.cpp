@@ -19,6 +19,14 @@ TDB_NETLIST_CELL::KIND get_cell_kind(const CDB_ATOM_NODE& atom) {
     return TDB_NETLIST_CELL::OTHER;
 }
 
+// Observers get their type from another library, so a sanitizer cannot check it here.
+template <class... ARGS>
+[[gnu::no_sanitize("vptr")]] void call_observer(KTL::OBSERVER_BASE& observer,
+                                                void (TDB_CALLBACK_INTERFACE::*callback)(ARGS...),
+                                                ARGS... args) {
+    (static_cast<TDB_CALLBACK_INTERFACE&>(observer).*callback)(args...);
+}
+
 unsigned get_slot(const CDB_ATOM_OTERM& oterm) {
     const CDB_ATOM_NODE& atom = *oterm.get_my_node();
     unsigned slot = 0;
@@ -64,9 +72,11 @@ void TDB_NETLIST::attach_or_detach_observer(TDB_CALLBACK_TYPE type, TDB_CALLBACK
     attach_or_detach(type, observer, on);
 }
 
-template <class CALL>
-void TDB_NETLIST::tell(TDB_CALLBACK_TYPE type, const CALL& call) {
-    notify<TDB_CALLBACK_INTERFACE>(type, call);
+template <class... ARGS>
+void TDB_NETLIST::tell(TDB_CALLBACK_TYPE type, void (TDB_CALLBACK_INTERFACE::*callback)(ARGS...),
+                       std::type_identity_t<ARGS>... args) {
+    notify<KTL::OBSERVER_BASE>(
+        type, [&](KTL::OBSERVER_BASE& observer) { call_observer<ARGS...>(observer, callback, args...); });
 }
 
 TDB_NETLIST_CELL* TDB_NETLIST::create_cell(CDB_ATOM_NODE* atom) {
@@ -133,14 +143,14 @@ TDB_NODE* TDB_NETLIST::create_node(TDB_NETLIST_CELL* cell, CDB_ATOM_ITERM* iterm
     }
     note_change(id);
     m_changes.is_structural = true;
-    tell(TDB_CALLBACK_NODE_CREATE, [&](TDB_CALLBACK_INTERFACE& i) { i.tdb_callback_node_create(&node); });
+    tell(TDB_CALLBACK_NODE_CREATE, &TDB_CALLBACK_INTERFACE::tdb_callback_node_create, &node);
     return &node;
 }
 
 void TDB_NETLIST::delete_node(TDB_NODE* node) {
     while (node->m_first_fanin != TDB_NO_ID) delete_edge(&m_edges[node->m_first_fanin]);
     while (node->m_first_fanout != TDB_NO_ID) delete_edge(&m_edges[node->m_first_fanout]);
-    tell(TDB_CALLBACK_NODE_DELETE, [&](TDB_CALLBACK_INTERFACE& i) { i.tdb_callback_node_delete(node); });
+    tell(TDB_CALLBACK_NODE_DELETE, &TDB_CALLBACK_INTERFACE::tdb_callback_node_delete, node);
 
     const unsigned id = node->m_id;
     if (TDB_NETLIST_CELL* cell = node->m_cell) {
@@ -195,26 +205,25 @@ TDB_EDGE* TDB_NETLIST::create_edge(TDB_NODE* from, TDB_NODE* to, TDB_EDGE_FANIN_
     note_change(edge);
     m_changes.edges.push_back(id);
     tell(TDB_CALLBACK_EDGE_CONNECT_SRC_NODE,
-         [&](TDB_CALLBACK_INTERFACE& i) { i.tdb_callback_deprecated_edge_connect_src_node(&edge, from); });
+         &TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_connect_src_node, &edge, from);
     tell(TDB_CALLBACK_EDGE_CONNECT_DST_NODE,
-         [&](TDB_CALLBACK_INTERFACE& i) { i.tdb_callback_deprecated_edge_connect_dst_node(&edge, to); });
+         &TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_connect_dst_node, &edge, to);
     return &edge;
 }
 
 void TDB_NETLIST::mark_edge_as_duplicate(const TDB_EDGE* existing, TDB_EDGE* target) {
     tell(TDB_CALLBACK_EDGE_MARKED_AS_DUPLICATE,
-         [&](TDB_CALLBACK_INTERFACE& i) { i.tdb_callback_edge_was_marked_as_duplicate(existing, target); });
+         &TDB_CALLBACK_INTERFACE::tdb_callback_edge_was_marked_as_duplicate, existing, target);
 }
 
 void TDB_NETLIST::delete_edge(TDB_EDGE* edge) {
-    tell(TDB_CALLBACK_EDGE_DISCONNECT_SRC_NODE, [&](TDB_CALLBACK_INTERFACE& i) {
-        i.tdb_callback_deprecated_edge_disconnect_src_node(edge, edge->get_src_node());
-    });
-    tell(TDB_CALLBACK_EDGE_DISCONNECT_DST_NODE, [&](TDB_CALLBACK_INTERFACE& i) {
-        i.tdb_callback_deprecated_edge_disconnect_dst_node(edge, edge->get_dst_node());
-    });
-    tell(TDB_CALLBACK_EDGE_DELETE,
-         [&](TDB_CALLBACK_INTERFACE& i) { i.tdb_callback_edge_delete(edge, this); });
+    tell(TDB_CALLBACK_EDGE_DISCONNECT_SRC_NODE,
+         &TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_disconnect_src_node, edge,
+         edge->get_src_node());
+    tell(TDB_CALLBACK_EDGE_DISCONNECT_DST_NODE,
+         &TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_disconnect_dst_node, edge,
+         edge->get_dst_node());
+    tell(TDB_CALLBACK_EDGE_DELETE, &TDB_CALLBACK_INTERFACE::tdb_callback_edge_delete, edge, this);
 
     if (m_memory && edge->is_interconnect()) m_memory->remember(*edge);
     note_change(*edge);
@@ -228,8 +237,8 @@ void TDB_NETLIST::delete_edge(TDB_EDGE* edge) {
 void TDB_NETLIST::set_edge_source(TDB_EDGE* edge, TDB_NODE* source) {
     const unsigned new_src = source ? source->m_id : TDB_NO_ID;
     if (edge->m_src == new_src) return;
-    tell(TDB_CALLBACK_EDGE_SWAP_SRC_NODE,
-         [&](TDB_CALLBACK_INTERFACE& i) { i.tdb_callback_edge_swap_src_node(edge, source, this); });
+    tell(TDB_CALLBACK_EDGE_SWAP_SRC_NODE, &TDB_CALLBACK_INTERFACE::tdb_callback_edge_swap_src_node, edge,
+         source, this);
 
     if (m_memory && edge->is_interconnect()) m_memory->remember(*edge);
     note_change(*edge);

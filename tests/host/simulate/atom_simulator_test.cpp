@@ -7,6 +7,7 @@
 #include <random>
 
 #include "host/atoms/cut.h"
+#include "host/common/cfg.h"
 #include "host/samples/atom_design.h"
 
 namespace {
@@ -86,6 +87,21 @@ TEST(ATOM_SIMULATOR, shared_mode_adds_three_numbers) {
     set_inputs(simulator, "c", 6, z);
     const NUMBERS sums = get_outputs(simulator, "y", 6);
     for (int run = 0; run < RUNS; ++run) EXPECT_EQ(sums[run], (x[run] + y[run] + z[run]) % 64);
+}
+
+TEST(ATOM_SIMULATOR, arithmetic_masks_may_hold_two_operands) {
+    cfg_set_value("zandor_arith_physical_lutmask", "off");
+    ATOM_DESIGN d;
+    CDB_ATOM_NODE* low = d.arith("low", 0x33335555, {d.input("a"), d.input("b")}, d.input("c"));
+    d.output("sum", low);
+    d.output("carry", d.arith("high", 0, {}, low->get_output_term_by_type(DB_COUT)));
+    ATOM_SIMULATOR simulator(d.netlist());
+    simulator.set_input("a", 0xF0);
+    simulator.set_input("b", 0xCC);
+    simulator.set_input("c", 0xAA);
+    EXPECT_EQ(simulator.get_output("sum"), 0xF0u ^ 0xCC ^ 0xAA);
+    EXPECT_EQ(simulator.get_output("carry"), 0xE8u);
+    cfg_set_value("zandor_arith_physical_lutmask", "");
 }
 
 // Inputs as bits of a number, A lowest.
@@ -242,6 +258,31 @@ TEST(ATOM_SIMULATOR, dsp_multiplies_after_its_register_stages) {
             ASSERT_EQ(get_outputs(simulator, "y", 36), NUMBERS(RUNS)) << "cycle " << cycle;
         const NUMBERS products = get_outputs(simulator, "y", 36);
         for (int run = 0; run < RUNS; ++run) ASSERT_EQ(products[run], a[run] * b[run]);
+    }
+}
+
+TEST(ATOM_SIMULATOR, dsp_clears_at_once_or_with_the_clock) {
+    for (const bool clears_at_once : {false, true}) {
+        ATOM_DESIGN d;
+        CDB_ATOM_NODE* dsp = d.dsp("dsp", {d.input("a")}, {ATOM_SIGNAL::vcc()});
+        d.connect(dsp, DB_CLOCK, d.clock("clk", 1000), 1);
+        d.connect(dsp, DB_ENA, d.input("enable"), 1);
+        d.connect(dsp, DB_ACLR, d.input("clear"), 1);
+        CUT_MAC_UNIFIED_UTIL().set_output_port_clock(dsp, DB_RESULTA, CDB_MAC_CLK_1);
+        CUT_MAC_UNIFIED_UTIL().set_clear_type(dsp, clears_at_once ? 2 : 0);
+        d.outputs("y", d.outputs_of(dsp, DB_RESULTA, 1));
+
+        ATOM_SIMULATOR simulator(d.netlist());
+        simulator.set_input("a", ALL);
+        simulator.run_cycle();
+        EXPECT_EQ(simulator.get_output("y[0]"), 0u);  // not enabled
+        simulator.set_input("enable", ALL);
+        simulator.run_cycle();
+        EXPECT_EQ(simulator.get_output("y[0]"), ALL);
+        simulator.set_input("clear", ALL);
+        EXPECT_EQ(simulator.get_output("y[0]"), clears_at_once ? 0 : ALL);
+        simulator.run_cycle();
+        EXPECT_EQ(simulator.get_output("y[0]"), 0u);
     }
 }
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -25,7 +26,7 @@ RESULT run_fit(const std::string& options) {
 }
 
 TEST(FIT, reports_device_use_and_timing) {
-    const std::string dump = testing::TempDir() + "fit_test.dump";
+    const std::string dump = testing::TempDir() + "fit_test." + std::to_string(getpid());
     const RESULT result = run_fit("--size 2000 --seed 3 --family morpa --dump " + dump);
     EXPECT_EQ(result.exit_code, 0);
     for (const char* text : {"2000 atoms, seed 3", "LABs", "Registers", "WNS", "TNS", "clk_fast"})

@@ -1,6 +1,7 @@
 #include "host/samples/atom_sample.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <sstream>
@@ -23,7 +24,7 @@ std::string make_dump(DEV_FAMILY_ENUM family, int atoms, unsigned seed) {
     ATOM_DESIGN design(family);
     make_atom_sample(design, atoms, seed);
     design.begin_stage(KORA_POST_QUENCH);
-    const std::string path = testing::TempDir() + "atom_sample_test.dump";
+    const std::string path = testing::TempDir() + "atom_sample_test." + std::to_string(getpid());
     design.dump(path);
     std::stringstream text;
     text << std::ifstream(path).rdbuf();

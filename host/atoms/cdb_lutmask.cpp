@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/atoms/cdb_atom_netlist.h"
+#include "host/atoms/cut.h"
 
 using MASK = unsigned long long;
 
@@ -126,19 +127,6 @@ std::string CDB_LUTMASK::get_string_value(MASK mask, int inputs) {
 static constexpr int A = 0, B = 1, C = 2, D = 3, E = 4, F = 5, G = 6, H = 7;
 static constexpr MASK LOW_HALF = 0x00000000FFFFFFFF;
 
-static bool is_arithmetic(const CDB_ATOM_NODE* lut) {
-    const auto is_in_use = [&](DB_INPUT_PORT_TYPE type) {
-        const CDB_ATOM_ITERM* iterm = lut->get_input_term_by_type(type);
-        return iterm && iterm->is_connected();
-    };
-    const auto is_loaded = [&](DB_OUTPUT_PORT_TYPE type) {
-        const CDB_ATOM_OTERM* oterm = lut->get_output_term_by_type(type);
-        return oterm && oterm->has_fanout(CDB_TRAVERSE::LOCAL);
-    };
-    return is_in_use(DB_CIN) || is_in_use(DB_SHAREIN) || is_loaded(DB_COUT) || is_loaded(DB_SUM_OUT) ||
-           is_loaded(DB_SHAREOUT);
-}
-
 // Data input A to H as 0 to 7; -1 for any other terminal.
 static int get_data_input(const CDB_ATOM_ITERM* iterm) {
     const int type = iterm->get_port_type();
@@ -204,7 +192,7 @@ bool cdb_atom_absorb_iterm_inv(const CDB_ATOM_ITERM* iterm, bool* swap, MASK& ma
     const CDB_ATOM_NODE* lut = iterm->get_my_node();
     if (lut->test_bit(CDB_ATOM_BITS_EXTENDED_LUT)) {
         mask = absorb_extended(mask, input, swap);
-    } else if (is_arithmetic(lut)) {
+    } else if (CUT_LCELL_UTIL::is_arithmetic(lut)) {
         mask = absorb_arithmetic(mask, input, lut->test_bit(CDB_ATOM_BITS_SHARED_ARITH));
     } else if (input < CDB_LUTMASK::max_num_inputs) {
         mask = exchange(mask, input);
@@ -219,7 +207,7 @@ bool cdb_atom_absorb_iterm_inv_zd(const CDB_ATOM_ITERM* iterm, bool* swap, MASK&
     const CDB_ATOM_NODE* lut = iterm->get_my_node();
     if (lut->test_bit(CDB_ATOM_BITS_EXTENDED_LUT)) {
         mask = absorb_extended_zd(mask, input, swap);
-    } else if (is_arithmetic(lut)) {
+    } else if (CUT_LCELL_UTIL::is_arithmetic(lut)) {
         if (input <= D) mask = exchange(mask, input, LOW_HALF);
     } else if (input < CDB_LUTMASK::max_num_inputs) {
         mask = exchange(mask, input);

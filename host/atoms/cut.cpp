@@ -131,6 +131,18 @@ int CUT_LCELL_UTIL::max_lutmask_inputs(DEV_FAMILY_ENUM) {
     return CDB_LUTMASK::max_num_inputs;
 }
 
+bool CUT_LCELL_UTIL::is_arithmetic(const CDB_ATOM_NODE* lut) {
+    for (const DB_INPUT_PORT_TYPE type : {DB_CIN, DB_SHAREIN}) {
+        const CDB_ATOM_ITERM* iterm = lut->get_input_term_by_type(type);
+        if (iterm && iterm->is_connected()) return true;
+    }
+    for (const DB_OUTPUT_PORT_TYPE type : {DB_COUT, DB_SUM_OUT, DB_SHAREOUT}) {
+        const CDB_ATOM_OTERM* oterm = lut->get_output_term_by_type(type);
+        if (oterm && oterm->has_fanout(CDB_TRAVERSE::LOCAL)) return true;
+    }
+    return false;
+}
+
 const void* cut_get_atom_latch_info(const CDB_ATOM_NODE* atom) {
     if (!atom->is_lcell_comb()) return nullptr;
     for (const CDB_ATOM_ITERM* iterm : atom->iterms()) {

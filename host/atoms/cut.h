@@ -70,6 +70,7 @@ public:
 class CUT_LCELL_UTIL {
 public:
     static int max_lutmask_inputs(DEV_FAMILY_ENUM);
+    static bool is_arithmetic(const CDB_ATOM_NODE* lut);  // it uses a port of the carry chain
 };
 
 // Not null for a lookup table that drives one of its own data inputs.

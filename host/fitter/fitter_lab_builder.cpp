@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "host/atoms/cdb_atom_netlist.h"
+#include "host/atoms/cut.h"
 #include "host/fitter/dev_device.h"
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitter_labmgr.h"
@@ -109,7 +110,8 @@ void FITTER_LAB_BUILDER::place_lutrams() {
 
 void FITTER_LAB_BUILDER::place_chains() {
     for (CDB_ATOM_NODE* first : m_cells) {
-        if (!first->is_lcell_comb() || !lblk_is_arithmetic(first) || !starts_chain(first)) continue;
+        if (!first->is_lcell_comb() || !CUT_LCELL_UTIL::is_arithmetic(first) || !starts_chain(first))
+            continue;
         std::vector<CDB_ATOM_NODE*> run;
         for (CDB_ATOM_NODE* lut = first; lut; lut = get_next_in_chain(lut)) {
             run.push_back(lut);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "host/atoms/cdb_atom_netlist.h"
+#include "host/atoms/cut.h"
 #include "host/fitter/lblk_cell.h"
 
 namespace {
@@ -171,7 +172,8 @@ void FITTER_LABMGR::restore_slm_data(CDB_ATOM_NODE* lut, const std::vector<KSYM>
 int FITTER_LABMGR::get_rotation_mode(CDB_ATOM_NODE* lut, bool& count_lut_sources) {
     const int lab = find_member(lut).lab;
     const bool is_fixed = lab != -1 && !m_labs[lab].is_modifiable;
-    if (is_fixed || lblk_is_arithmetic(lut) || lut->test_bit(CDB_ATOM_BITS_EXTENDED_LUT)) return -1;
+    if (is_fixed || CUT_LCELL_UTIL::is_arithmetic(lut) || lut->test_bit(CDB_ATOM_BITS_EXTENDED_LUT))
+        return -1;
     count_lut_sources = true;
     return 0;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/atoms/cdb_atom_netlist.h"
+#include "host/atoms/cut.h"
 #include "host/common/cmp.h"
 
 namespace {
@@ -77,7 +78,7 @@ LBLK_CELL::LBLK_CELL(CDB_ATOM_NODE* atom) : atom(atom), kind(get_kind(atom)) {
         }
     }
     if (kind != LUT) return;
-    is_arithmetic = lblk_is_arithmetic(atom);
+    is_arithmetic = CUT_LCELL_UTIL::is_arithmetic(atom);
     needs_whole_ale = source_count >= 6 || atom->test_bit(CDB_ATOM_BITS_EXTENDED_LUT);
 }
 
@@ -85,24 +86,13 @@ bool LBLK_CELL::drives_chain_of(const LBLK_CELL& next) const {
     return next.chain_drivers[0] == atom || next.chain_drivers[1] == atom;
 }
 
-bool lblk_is_arithmetic(const CDB_ATOM_NODE* lut) {
-    for (const DB_INPUT_PORT_TYPE type : {DB_CIN, DB_SHAREIN}) {
-        const CDB_ATOM_ITERM* iterm = lut->get_input_term_by_type(type);
-        if (iterm && iterm->is_connected()) return true;
-    }
-    for (const DB_OUTPUT_PORT_TYPE type : {DB_COUT, DB_SUM_OUT, DB_SHAREOUT}) {
-        const CDB_ATOM_OTERM* oterm = lut->get_output_term_by_type(type);
-        if (oterm && oterm->has_fanout(CDB_TRAVERSE::LOCAL)) return true;
-    }
-    return false;
-}
-
 CDB_ATOM_OTERM* lblk_get_packing_source(const CDB_ATOM_ITERM* iterm) {
     if (iterm->get_port_type() != DB_DATAIN || !iterm->get_my_node()->is_ff()) return nullptr;
     CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::LOCAL);
     if (!source || !source->get_my_node()->is_lcell_comb()) return nullptr;
     // Only the sum of a chain's cell reaches a register beside it.
-    const bool reaches = source->get_port_type() == DB_SUM_OUT || !lblk_is_arithmetic(source->get_my_node());
+    const bool reaches =
+        source->get_port_type() == DB_SUM_OUT || !CUT_LCELL_UTIL::is_arithmetic(source->get_my_node());
     return reaches ? source : nullptr;
 }
 

@@ -29,9 +29,6 @@ struct LBLK_CELL {
     const CDB_ATOM_NODE* chain_drivers[2] = {};  // previous cells by carry and by shared arithmetic
 };
 
-// A LUT that uses a port of the carry chain.
-bool lblk_is_arithmetic(const CDB_ATOM_NODE* lut);
-
 // The LUT output that may be wired to this register input inside an ALE; null for any other input.
 CDB_ATOM_OTERM* lblk_get_packing_source(const CDB_ATOM_ITERM* iterm);
 

@@ -135,7 +135,8 @@ private:
     // Lookup tables
 
     void add_lut(const CDB_ATOM_NODE* atom) {
-        if (is_arithmetic(atom)) return m_has_operands_apart ? add_sum_cell(atom) : add_carry_cell(atom);
+        if (CUT_LCELL_UTIL::is_arithmetic(atom))
+            return m_has_operands_apart ? add_sum_cell(atom) : add_carry_cell(atom);
         if (atom->test_bit(CDB_ATOM_BITS_EXTENDED_LUT)) return add_extended_lut(atom);
         const uint64_t mask = atom->get_lutmask();
         drive(net_of(atom, DB_COMB_OUT), data_pins(atom, "ABCDEF"),
@@ -146,18 +147,6 @@ private:
         PINS pins;
         for (; *letters; ++letters) pins.push_back(pin(atom, DB_INPUT_PORT_TYPE(DB_DATAA + *letters - 'A')));
         return pins;
-    }
-
-    static bool is_arithmetic(const CDB_ATOM_NODE* atom) {
-        for (const DB_INPUT_PORT_TYPE port : {DB_CIN, DB_SHAREIN}) {
-            const CDB_ATOM_ITERM* iterm = atom->get_input_term_by_type(port);
-            if (iterm && iterm->is_connected()) return true;
-        }
-        for (const DB_OUTPUT_PORT_TYPE port : {DB_COUT, DB_SUM_OUT, DB_SHAREOUT}) {
-            const CDB_ATOM_OTERM* oterm = atom->get_output_term_by_type(port);
-            if (oterm && oterm->has_fanout(CDB_TRAVERSE::LOCAL)) return true;
-        }
-        return false;
     }
 
     // Two functions of up to five inputs, and one more input that chooses between them.

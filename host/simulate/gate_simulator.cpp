@@ -188,7 +188,7 @@ void GATE_SIMULATOR::evaluate(const CELL& cell) {
 }
 
 SIM_BIT GATE_SIMULATOR::evaluate_gate(const CELL& cell) const {
-    const PIN* pins = &m_circuit.pins[cell.first_pin];
+    const PIN* pins = m_circuit.pins.data() + cell.first_pin;
     const PIN* end = pins + cell.pin_count;
     SIM_BIT value = SIM_0;
     switch (cell.operation) {
@@ -218,7 +218,7 @@ SIM_BIT GATE_SIMULATOR::evaluate_gate(const CELL& cell) const {
 
 // All data inputs that the select bits may mean; none beyond the last gives anything but 0.
 SIM_BIT GATE_SIMULATOR::select_data(const CELL& cell) const {
-    const PIN* select = &m_circuit.pins[cell.first_pin];
+    const PIN* select = m_circuit.pins.data() + cell.first_pin;
     const PIN* data = select + cell.item;
     const size_t width = cell.pin_count - cell.item;
     size_t number = 0, unknown = 0;
@@ -236,7 +236,7 @@ SIM_BIT GATE_SIMULATOR::select_data(const CELL& cell) const {
 }
 
 void GATE_SIMULATOR::decode(const CELL& cell) {
-    const PIN* pins = &m_circuit.pins[cell.first_pin];
+    const PIN* pins = m_circuit.pins.data() + cell.first_pin;
     for (unsigned word = 0; word < cell.net_count; ++word) {
         SIM_BIT value = SIM_1;
         for (unsigned i = 0; i < cell.pin_count && value != SIM_0; ++i) {

@@ -334,7 +334,7 @@ class FILLER {
 public:
     FILLER(GATE_DESIGN& design, unsigned seed)
         : m_design(design), m_random(seed), m_clock(design.input("clk")) {
-        for (GATE_SIGNAL pin : design.inputs("in", 64)) {
+        for (GATE_SIGNAL pin : design.inputs("in", INPUTS)) {
             m_signals.push_back(design.reg(numbered("r", m_count++), pin, {m_clock}));
         }
     }
@@ -350,13 +350,16 @@ public:
     }
 
 private:
+    static constexpr int INPUTS = 64;
+
     int pick(int count) { return m_random() % count; }
 
-    // One of the latest signals: designs are local.
+    // Mostly one of the latest signals, since designs are local, but often enough one of the first, so that
+    // the inputs keep everything moving.
     GATE_SIGNAL pick_signal() {
         constexpr int WINDOW = 1000;
         const int last = m_signals.size();
-        const int index = last - 1 - pick(std::min(last, WINDOW));
+        const int index = pick(8) == 0 ? pick(INPUTS) : last - 1 - pick(std::min(last, WINDOW));
         m_is_read.resize(last);
         m_is_read[index] = true;
         return pick(4) == 0 ? !m_signals[index] : m_signals[index];
@@ -399,8 +402,10 @@ private:
             site.data_width += pick(is_gate ? 24 : 8);
         }
         site.inputs = [this](const std::string&, int width) { return pick_bus(width); };
-        site.outputs = [this](const std::string&, const GATE_BUS& data) {
-            m_signals.insert(m_signals.end(), data.begin(), data.end());
+        // An output of its own, so that a broken memory can't hide behind another one.
+        site.outputs = [this, name](const std::string& port, const GATE_BUS& data) {
+            const GATE_SIGNAL sum = m_design.xor_gate({m_design.xor_gate(data), pick_signal()});
+            m_design.output(name + "_" + port, m_design.reg(name + "_" + port + "_sum", sum, {m_clock}));
         };
         sample.build(site);
         return {name, &sample};

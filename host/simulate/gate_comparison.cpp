@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <random>
 
 #include "host/simulate/gate_simulator.h"
@@ -9,7 +10,7 @@ class GATE_COMPARISON {
 public:
     GATE_COMPARISON(GATE_SIMULATOR& before, GATE_SIMULATOR& after) : m_before(before), m_after(after) {}
 
-    std::string run(int cycles, int first_cycle) {
+    std::string run(int cycles, int settling_cycles) {
         for (const GATE_SIMULATOR* simulator : {&m_before, &m_after}) {
             if (!simulator->get_error().empty()) return simulator->get_error();
         }
@@ -17,8 +18,9 @@ public:
         // Only a memory block leaves open what two ports write at once.
         m_before.m_conflicts_are_unknown = !m_after.m_models.empty();
         for (int cycle = 0; cycle < cycles && difference.empty(); ++cycle) {
-            if (cycle % RUN_LENGTH == 0) begin_run();
-            difference = run_cycle(cycle % RUN_LENGTH >= first_cycle);
+            if (cycle % RUN_LENGTH == 0) begin_run(settling_cycles);
+            difference = run_cycle();
+            if (m_cycles_to_wait > 0 && has_read_all_memories()) --m_cycles_to_wait;
             if (!difference.empty()) difference += " in cycle " + std::to_string(cycle);
         }
         if (!difference.empty() || m_has_compared || m_outputs.empty()) return difference;
@@ -49,22 +51,23 @@ private:
         return "";
     }
 
-    void begin_run() {
+    void begin_run(int settling_cycles) {
         static constexpr unsigned CHOICES[] = {16, 16, 1, 31};
         m_before.power_up();
         m_after.power_up();
+        m_cycles_to_wait = settling_cycles;
         for (INPUT& input : m_inputs) input.ones_in_32 = CHOICES[m_random() % std::size(CHOICES)];
     }
 
-    std::string run_cycle(bool is_compared) {
+    std::string run_cycle() {
         std::vector<const INPUT*> data, clocks;
         for (const INPUT& input : m_inputs) (input.is_clock ? clocks : data).push_back(&input);
         apply(data, [this](const INPUT& input) { return m_random() % 32 < input.ones_in_32; });
-        std::string difference = is_compared ? compare() : "";
+        std::string difference = compare();
         for (const INPUT* clock : clocks) {
             if (m_random() % 4 == 0 || !difference.empty()) continue;
             apply({clock}, [](const INPUT&) { return true; });
-            if (is_compared) difference = compare();
+            difference = compare();
             apply({clock}, [](const INPUT&) { return false; });
         }
         return difference;
@@ -82,10 +85,13 @@ private:
         m_after.apply(after);
     }
 
+    bool has_read_all_memories() const {
+        return std::all_of(m_after.m_models.begin(), m_after.m_models.end(),
+                           [](const auto& model) { return model->has_been_read(); });
+    }
+
     std::string compare() {
-        for (const auto& model : m_after.m_models) {
-            if (!model->has_been_read()) return "";
-        }
+        if (m_cycles_to_wait > 0 || !has_read_all_memories()) return "";
         for (const OUTPUT& output : m_outputs) {
             const SIM_BIT expected = m_before.read(output.before->pin),
                           value = m_after.read(output.after->pin);
@@ -102,14 +108,16 @@ private:
     std::mt19937 m_random;  // the same inputs every time
     std::vector<INPUT> m_inputs;
     std::vector<OUTPUT> m_outputs;
+    int m_cycles_to_wait = 0;
     bool m_has_compared = false;
 };
 
-std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles, int first_cycle) {
-    return GATE_COMPARISON(before, after).run(cycles, first_cycle);
+std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles, int settling_cycles) {
+    return GATE_COMPARISON(before, after).run(cycles, settling_cycles);
 }
 
-std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles, int first_cycle) {
+std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles,
+                            int settling_cycles) {
     GATE_SIMULATOR simulator(after);
-    return find_difference(before, simulator, cycles, first_cycle);
+    return find_difference(before, simulator, cycles, settling_cycles);
 }

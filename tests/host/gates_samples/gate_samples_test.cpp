@@ -35,24 +35,31 @@ TEST(gate_samples, spell_out_the_same_memory_in_several_ways) {
 }
 
 // An output that random inputs never move would hide what a conversion breaks.
+void expect_moving_outputs(GATE_DESIGN& design, const std::string& name) {
+    GATE_SIMULATOR before(design.netlist());
+    ASSERT_EQ(before.get_error(), "") << name;
+    for (CDB_SGATE_NODE* pin : design.netlist()->nodes()) {
+        if (!opt_is_io(pin) || pin->get_oterm_count() > 0) continue;
+        const GATE_SIGNAL driver = pin->get_iterm(0)->get_source();
+        for (const bool value : {false, true}) {
+            GATE_SIGNAL::constant(value).connect(pin->get_iterm(0));
+            EXPECT_NE(find_difference(before, design.netlist()), "")
+                << name << " " << pin->get_string_hpath();
+        }
+        driver.connect(pin->get_iterm(0));
+    }
+}
+
 TEST(gate_samples, are_alive_at_every_output) {
     for (const GATE_SAMPLE& sample : gate_samples()) {
         GATE_DESIGN design;
         GATE_SITE site(design, "m", design.input("clk"));
         sample.build(site);
-        GATE_SIMULATOR before(design.netlist());
-        ASSERT_EQ(before.get_error(), "") << sample.name;
-        for (CDB_SGATE_NODE* pin : design.netlist()->nodes()) {
-            if (!opt_is_io(pin) || pin->get_oterm_count() > 0) continue;
-            const GATE_SIGNAL driver = pin->get_iterm(0)->get_source();
-            for (const bool value : {false, true}) {
-                GATE_SIGNAL::constant(value).connect(pin->get_iterm(0));
-                EXPECT_NE(find_difference(before, design.netlist()), "")
-                    << sample.name << " " << pin->get_name();
-            }
-            driver.connect(pin->get_iterm(0));
-        }
+        expect_moving_outputs(design, sample.name);
     }
+    GATE_DESIGN large;
+    fill_with_samples(large, 4, 20000);
+    expect_moving_outputs(large, "large");
 }
 
 TEST(gate_samples, fill_a_design_from_a_seed) {

@@ -7,6 +7,7 @@ JOBS ?= $(shell nproc)
 
 run: build
 	build/release/bin/fit
+	build/release/bin/map
 
 build: packages
 	@cmake --preset release >/dev/null

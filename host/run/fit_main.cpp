@@ -1,14 +1,10 @@
 // Makes a placed sample design, lets the engine make its clocks faster, and reports what came of it.
 
-#include <dlfcn.h>
-
-#include <cerrno>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
-#include <filesystem>
 
+#include "host/run/engine_file.h"
 #include "host/run/fit_report.h"
 #include "host/run/run_options.h"
 #include "host/samples/atom_design.h"
@@ -50,13 +46,8 @@ void say(const RUN& run, const char* what) {
 
 // False while the library has no stages to run.
 bool open_engine(FITTER_KORA_LIB& engine) {
-    const std::filesystem::path program = std::filesystem::canonical("/proc/self/exe");
-    const std::string path = program.parent_path().parent_path() / "lib" / "libkora.so";
-    if (void* library = dlopen(path.c_str(), RTLD_LAZY)) {
-        const bool has_stages = dlsym(library, "_Z4kora18KORA_STRATEGY_TYPE");
-        dlclose(library);
-        if (!has_stages) return false;
-    }
+    const std::string path = find_engine("libkora.so", "_Z4kora18KORA_STRATEGY_TYPE");
+    if (path.empty()) return false;
     if (!engine.open(path)) std::exit(EXIT_FAILURE);
     return true;
 }
@@ -108,12 +99,7 @@ int main(int argc, char** argv) {
     const RUN run = {options.get_number("size", 20000, SMALLEST, LARGEST),
                      unsigned(options.get_number("seed", 1, 0, INT_MAX)),
                      get_family(options.get_choice("family", {"zandor", "teska", "kelvo", "morpa"})),
-                     options.get_text("dump", "")};
-    if (!run.dump.empty()) {
-        std::FILE* file = std::fopen(run.dump.c_str(), "w");
-        if (!file) RUN_OPTIONS::fail("can't write '" + run.dump + "': " + std::strerror(errno));
-        std::fclose(file);
-    }
+                     options.get_output_file("dump")};
     FITTER_KORA_LIB engine;
     const bool has_engine = open_engine(engine);
     const std::vector<CLOCK_TIMING> before = fit_without_engine(run, !has_engine);

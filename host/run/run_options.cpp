@@ -1,9 +1,11 @@
 #include "host/run/run_options.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 RUN_OPTIONS::RUN_OPTIONS(int argc, char** argv, const std::string& usage) {
     for (int i = 1; i < argc; i += 2) {
@@ -34,6 +36,15 @@ int RUN_OPTIONS::get_number(const std::string& name, int otherwise, int lowest, 
 std::string RUN_OPTIONS::get_text(const std::string& name, const std::string& otherwise) const {
     const auto found = m_values.find(name);
     return found == m_values.end() ? otherwise : found->second;
+}
+
+std::string RUN_OPTIONS::get_output_file(const std::string& name) const {
+    const std::string path = get_text(name, "");
+    if (path.empty()) return "";
+    std::FILE* file = std::fopen(path.c_str(), "w");
+    if (!file) fail("can't write '" + path + "': " + std::strerror(errno));
+    std::fclose(file);
+    return path;
 }
 
 std::string RUN_OPTIONS::get_choice(const std::string& name, const std::vector<std::string>& choices) const {

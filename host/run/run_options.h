@@ -13,6 +13,7 @@ public:
 
     int get_number(const std::string& name, int otherwise, int lowest, int highest) const;
     std::string get_text(const std::string& name, const std::string& otherwise) const;
+    std::string get_output_file(const std::string& name) const;  // can be written; "" when none is named
     std::string get_choice(const std::string& name,
                            const std::vector<std::string>& choices) const;  // or the first
 

@@ -1,38 +1,23 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
-#include <cstdio>
 #include <fstream>
+
+#include "tests/host/run/run_program.h"
 
 namespace {
 
 using testing::HasSubstr;
 
-struct RESULT {
-    int exit_code;
-    std::string output;  // errors too
-};
-
-RESULT run_fit(const std::string& options) {
-    RESULT result;
-    std::FILE* pipe = popen((BIN_DIR "/fit " + options + " 2>&1").c_str(), "r");
-    char text[4096];
-    while (const size_t size = std::fread(text, 1, sizeof text, pipe)) result.output.append(text, size);
-    const int status = pclose(pipe);
-    result.exit_code = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-    return result;
-}
-
 TEST(FIT, reports_device_use_and_timing) {
     const std::string dump = testing::TempDir() + "fit_test." + std::to_string(getpid());
-    const RESULT result = run_fit("--size 2000 --seed 3 --family morpa --dump " + dump);
+    const PROGRAM_RESULT result = run_program("fit", "--size 2000 --seed 3 --family morpa --dump " + dump);
     EXPECT_EQ(result.exit_code, 0);
     for (const char* text : {"2000 atoms, seed 3", "LABs", "Registers", "WNS", "TNS", "clk_fast"})
         EXPECT_THAT(result.output, HasSubstr(text));
     EXPECT_TRUE(std::ifstream(dump).good());
-    EXPECT_EQ(run_fit("--size 2000 --seed 3 --family morpa").output, result.output);
+    EXPECT_EQ(run_program("fit", "--size 2000 --seed 3 --family morpa").output, result.output);
     std::remove(dump.c_str());
 }
 
@@ -52,7 +37,7 @@ TEST(FIT, bad_options_get_one_message) {
          "Error: can't write '/no/such/folder/file': No such file or directory\n"},
     };
     for (const auto& row : rows) {
-        const RESULT result = run_fit(row.options);
+        const PROGRAM_RESULT result = run_program("fit", row.options);
         EXPECT_EQ(result.exit_code, 1) << row.options;
         EXPECT_EQ(result.output, row.message);
     }

@@ -401,7 +401,13 @@ private:
             site.address_width += pick(is_gate ? 6 : 3);
             site.data_width += pick(is_gate ? 24 : 8);
         }
-        site.inputs = [this](const std::string&, int width) { return pick_bus(width); };
+        // Registers in front of an address would make a memory of some near misses; a gate keeps them away.
+        site.inputs = [this, &sample](const std::string&, int width) {
+            GATE_BUS bus = pick_bus(width);
+            for (int i = 0; i < width && sample.is_near_miss; ++i)
+                bus[i] = m_design.xor_gate({bus[i], pick_signal()});
+            return bus;
+        };
         // An output of its own, so that a broken memory can't hide behind another one.
         site.outputs = [this, name](const std::string& port, const GATE_BUS& data) {
             const GATE_SIGNAL sum = m_design.xor_gate({m_design.xor_gate(data), pick_signal()});

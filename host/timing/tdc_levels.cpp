@@ -5,55 +5,87 @@
 void TDC_LEVELS::rebuild() {
     m_left_out.clear();
     m_levels.grow_to(m_graph.get_node_count());
-    std::vector<int> open_inputs;
-    if (sort_nodes(open_inputs) == 0) return;
-    leave_out_loops(open_inputs);
-    sort_nodes(open_inputs);
+    if (!compute_levels()) {
+        leave_out_loops();
+        compute_levels();
+    }
+    sort_nodes();
 }
 
-// Fills order and levels; answers the number of nodes in or behind loops, which it cannot place.
-// open_inputs: the edges into a node whose source is not placed.
-unsigned TDC_LEVELS::sort_nodes(std::vector<int>& open_inputs) {
-    const unsigned count = m_graph.get_node_count();
-    unsigned nodes = 0;
-    open_inputs.assign(count, 0);
-    m_order.clear();
-    m_order.reserve(count);
-    for (unsigned id = 0; id < count; ++id) {
-        const TDB_NODE* node = m_graph.get_node(id);
-        if (!node) continue;
-        ++nodes;
-        for (TDB_EDGE_ITER i = node->begin_fanin(); i; ++i) {
-            if ((*i)->get_src_node_id() != TDB_NO_ID && counts(**i)) ++open_inputs[id];
+// One walk against the direction of the edges, with a stack of its own. False when it meets a loop.
+bool TDC_LEVELS::compute_levels() {
+    constexpr int NOT_SEEN = -1;
+    constexpr int OPEN = -2;
+    struct STEP {
+        unsigned node;
+        int level;
+        TDB_EDGE_ITER next;
+    };
+    std::vector<STEP> path;
+    const auto enter = [&](const TDB_NODE& node) {
+        m_levels[node.get_id()] = OPEN;
+        path.push_back({node.get_id(), 0, node.begin_fanin()});
+    };
+    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) m_levels[id] = NOT_SEEN;
+    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
+        const TDB_NODE* start = m_graph.get_node(id);
+        if (!start || m_levels[id] != NOT_SEEN) continue;
+        enter(*start);
+        while (!path.empty()) {
+            STEP& step = path.back();
+            if (!step.next) {
+                m_levels[step.node] = step.level;
+                path.pop_back();
+                continue;
+            }
+            const TDB_EDGE& edge = **step.next;
+            const unsigned src = edge.get_src_node_id();
+            if (src == TDB_NO_ID || !counts(edge)) {
+                ++step.next;
+            } else if (m_levels[src] == OPEN) {
+                return false;
+            } else if (m_levels[src] == NOT_SEEN) {
+                enter(*m_graph.get_node(src));  // and back to this edge
+            } else {
+                step.level = std::max(step.level, m_levels[src] + 1);
+                ++step.next;
+            }
         }
-        if (open_inputs[id] > 0) continue;
-        m_levels[id] = 0;
-        m_order.push_back(id);
     }
-    // First in, first out: the last source of a node to be placed is its highest one.
-    for (std::size_t next = 0; next < m_order.size(); ++next) {
-        const unsigned id = m_order[next];
-        for (TDB_EDGE_ITER i = m_graph.get_node(id)->begin_fanout(); i; ++i) {
-            const unsigned dst = (*i)->get_dst_node_id();
-            if (!counts(**i) || --open_inputs[dst] > 0) continue;
-            m_levels[dst] = m_levels[id] + 1;
-            m_order.push_back(dst);
-        }
+    return true;
+}
+
+// Within a level by id: neighbours in memory then follow each other in a sweep.
+void TDC_LEVELS::sort_nodes() {
+    m_level_starts.clear();
+    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
+        if (!m_graph.get_node(id)) continue;
+        const std::size_t level = m_levels[id];
+        if (m_level_starts.size() < level + 2) m_level_starts.resize(level + 2, 0);
+        ++m_level_starts[level + 1];
     }
-    return nodes - unsigned(m_order.size());
+    for (std::size_t level = 1; level < m_level_starts.size(); ++level) {
+        m_level_starts[level] += m_level_starts[level - 1];
+    }
+    m_order.resize(m_level_starts.empty() ? 0 : m_level_starts.back());
+    std::vector<std::size_t> next = m_level_starts;
+    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
+        if (m_graph.get_node(id)) m_order[next[m_levels[id]]++] = id;
+    }
 }
 
 // In each strongly connected group, leaves out the edges that don't lead to a higher node id.
-// The groups are found with one walk that keeps its own stack.
-void TDC_LEVELS::leave_out_loops(const std::vector<int>& open_inputs) {
+// The groups are found with one walk, again with a stack of its own.
+void TDC_LEVELS::leave_out_loops() {
     constexpr int NOT_SEEN = 0;
     struct STEP {
         unsigned node;
         TDB_EDGE_ITER next;
     };
-    std::vector<int> number(open_inputs.size(), NOT_SEEN);
-    std::vector<int> lowest(open_inputs.size(), 0);  // number that the node leads back to
-    std::vector<unsigned> group(open_inputs.size(), TDB_NO_ID);
+    const unsigned count = m_graph.get_node_count();
+    std::vector<int> number(count, NOT_SEEN);
+    std::vector<int> lowest(count, 0);  // number that the node leads back to
+    std::vector<unsigned> group(count, TDB_NO_ID);
     std::vector<unsigned> open_groups;
     std::vector<STEP> path;
     int last_number = 0;
@@ -63,8 +95,8 @@ void TDC_LEVELS::leave_out_loops(const std::vector<int>& open_inputs) {
         open_groups.push_back(node);
         path.push_back({node, m_graph.get_node(node)->begin_fanout()});
     };
-    for (unsigned start = 0; start < open_inputs.size(); ++start) {
-        if (open_inputs[start] <= 0 || number[start] != NOT_SEEN) continue;
+    for (unsigned start = 0; start < count; ++start) {
+        if (!m_graph.get_node(start) || number[start] != NOT_SEEN) continue;
         enter(start);
         while (!path.empty()) {
             const unsigned node = path.back().node;
@@ -92,13 +124,12 @@ void TDC_LEVELS::leave_out_loops(const std::vector<int>& open_inputs) {
             }
         }
     }
-    for (unsigned id = 0; id < group.size(); ++id) {
-        if (group[id] == TDB_NO_ID) continue;
-        for (TDB_EDGE_ITER i = m_graph.get_node(id)->begin_fanout(); i; ++i) {
-            const unsigned dst = (*i)->get_dst_node_id();
-            if (!(*i)->is_at_keeper() && group[dst] == group[id] && dst <= id)
-                m_left_out.insert((*i)->get_id());
-        }
+    for (unsigned id = 0; id < m_graph.get_edge_count(); ++id) {
+        const TDB_EDGE* edge = m_graph.get_edge(id);
+        if (!edge || edge->is_at_keeper() || edge->get_src_node_id() == TDB_NO_ID) continue;
+        const unsigned src = edge->get_src_node_id();
+        const unsigned dst = edge->get_dst_node_id();
+        if (group[src] == group[dst] && dst <= src) m_left_out.insert(id);
     }
 }
 

@@ -1,5 +1,7 @@
 #include "host/timing/tdc_times.h"
 
+#include <utility>
+
 #include "host/timing/tdb_long_fanout.h"
 
 // The largest times by clock, in ascending order. Each source offers its clocks in that order too,
@@ -60,7 +62,7 @@ void TDC_TIMES::gather_arrivals(const TDB_NODE& node, GATHERED& times) const {
         if (edge.get_src_node_id() == TDB_NO_ID || m_levels.is_left_out(edge)) continue;
         times.start_source();
         const ENTRY* entry = get_first(m_records[edge.get_src_node_id()].arrival);
-        for (; entry; entry = get_next(*entry)) {
+        for (; entry; entry = entry->next) {
             const std::int64_t rise = entry->time.at[0];
             const std::int64_t fall = entry->time.at[1];
             if (edge.is_interconnect()) {
@@ -118,7 +120,7 @@ bool TDC_TIMES::gather_tails(const TDB_EDGE* edge, int count, GATHERED& times) c
         const RECORD& dst = m_records[edge->get_dst_node_id()];
         leads_to_clock_input |= dst.leads_to_clock_input;
         times.start_source();
-        for (const ENTRY* entry = get_first(dst.tail); entry; entry = get_next(*entry)) {
+        for (const ENTRY* entry = get_first(dst.tail); entry; entry = entry->next) {
             const std::int64_t rise = entry->time.at[0];
             const std::int64_t fall = entry->time.at[1];
             if (edge->is_interconnect()) {
@@ -171,37 +173,37 @@ unsigned TDC_TIMES::unite(unsigned clocks, unsigned others) {
     return found->second;
 }
 
-bool TDC_TIMES::equals(const ENTRY& head, const std::vector<TDC_TIME>& times) const {
+bool TDC_TIMES::equals(const ENTRY& head, const std::vector<TDC_TIME>& times) {
     const ENTRY* entry = get_first(head);
     for (const TDC_TIME& time : times) {
         if (!entry || entry->time != time) return false;
-        entry = get_next(*entry);
+        entry = entry->next;
     }
     return !entry;
 }
 
 void TDC_TIMES::store(ENTRY& head, const std::vector<TDC_TIME>& times) {
-    ENTRY* last = &head;
     head.time = times.empty() ? TDC_TIME{-1, {0, 0}} : times[0];
+    if (times.size() < 2 && !head.next) return;
+
+    const std::lock_guard lock(m_pool_mutex);
+    ENTRY* last = &head;
     for (std::size_t i = 1; i < times.size(); ++i) {
-        if (last->next == TDB_NO_ID) {
-            if (m_free_entries == TDB_NO_ID) {
-                last->next = m_pool.size();
-                m_pool.grow_to(last->next + 1);
-            } else {
-                last->next = m_free_entries;
-                m_free_entries = m_pool[last->next].next;
-                m_pool[last->next].next = TDB_NO_ID;
+        if (!last->next) {
+            if (!m_free_entries) {
+                m_pool.grow_to(m_pool.size() + 1);
+                m_free_entries = &m_pool[m_pool.size() - 1];
             }
+            last->next = std::exchange(m_free_entries, m_free_entries->next);
+            last->next->next = nullptr;
         }
-        last = &m_pool[last->next];
+        last = last->next;
         last->time = times[i];
     }
     // What is left over goes back to the pool.
-    while (last->next != TDB_NO_ID) {
-        const unsigned spare = last->next;
-        last->next = m_pool[spare].next;
-        m_pool[spare].next = m_free_entries;
+    while (ENTRY* spare = last->next) {
+        last->next = spare->next;
+        spare->next = m_free_entries;
         m_free_entries = spare;
     }
 }
@@ -222,25 +224,23 @@ void TDC_TIMES::compute_all(bool is_order_good) {
     }
     spread_clocks();
 
-    GATHERED times;
-    const std::vector<unsigned>& order = m_levels.get_order();
-    for (auto id = order.rbegin(); id != order.rend(); ++id) {
-        const TDB_NODE& node = *m_graph.get_node(*id);
-        if (node.is_keeper()) continue;
-        RECORD& record = m_records[*id];
+    m_levels.sweep(true, [this, times = GATHERED()](unsigned id) mutable {
+        const TDB_NODE& node = *m_graph.get_node(id);
+        if (node.is_keeper()) return;
+        RECORD& record = m_records[id];
         times.clear();
         record.leads_to_clock_input = gather_tails(node, times, true);
         if (record.is_in_clock_network()) times.clear();
         store(record.tail, times.get());
-    }
-    for (const unsigned id : order) {
+    });
+    m_levels.sweep(false, [this, times = GATHERED()](unsigned id) mutable {
         const TDB_NODE& node = *m_graph.get_node(id);
-        if (node.is_keeper()) continue;
+        if (node.is_keeper()) return;
         RECORD& record = m_records[id];
         times.clear();
         if (!record.is_in_clock_network()) gather_arrivals(node, times);
         store(record.arrival, times.get());
-    }
+    });
     settle_touched();
     m_needs_full_update = false;
 }
@@ -280,7 +280,7 @@ void TDC_TIMES::work_in_changes() {
     const TDB_NETLIST::CHANGES changes = m_graph.take_changes();
     // Beyond some share of the design, a sweep over all of it is faster.
     if (m_needs_full_update || changes.nodes.size() > m_graph.get_node_count() / 8 + 100) {
-        return compute_all(!changes.is_structural && m_levels.has_order());
+        return compute_all(!changes.is_structural && m_levels.can_sweep());
     }
     if (changes.is_structural && !m_levels.add_edges(changes.edges)) return compute_all(false);
     m_records.grow_to(m_graph.get_node_count());
@@ -444,14 +444,14 @@ std::vector<TDC_TIMES::STEP> TDC_TIMES::get_worst_path(PAIR pair) const {
     const auto order = m_slack_orders.find(pair);
     if (order == m_slack_orders.end() || order->second.empty()) return path;
 
-    const auto find_time = [](const TDC_TIMES& times, const ENTRY& head, int clock) {
-        const ENTRY* entry = times.get_first(head);
-        while (entry && entry->time.clock != clock) entry = times.get_next(*entry);
+    const auto find_time = [](const ENTRY& head, int clock) {
+        const ENTRY* entry = get_first(head);
+        while (entry && entry->time.clock != clock) entry = entry->next;
         return entry ? &entry->time : nullptr;
     };
     const TDB_NODE* node = m_graph.get_node(order->second.begin()->second);
-    const TDC_TIME* arrival = find_time(*this, m_records[node->get_id()].arrival, pair.launch);
-    const TDC_TIME* tail = find_time(*this, m_records[node->get_id()].tail, pair.latch);
+    const TDC_TIME* arrival = find_time(m_records[node->get_id()].arrival, pair.launch);
+    const TDC_TIME* tail = find_time(m_records[node->get_id()].tail, pair.latch);
     int direction = std::int64_t(arrival->at[1]) + tail->at[1] > std::int64_t(arrival->at[0]) + tail->at[0];
     while (node) {
         path.push_back({node, 0, arrival->at[direction]});
@@ -460,7 +460,7 @@ std::vector<TDC_TIMES::STEP> TDC_TIMES::get_worst_path(PAIR pair) const {
         for (TDB_EDGE_ITER i = node->begin_fanin(); i && !before; ++i) {
             const TDB_EDGE& edge = **i;
             if (edge.is_at_keeper() || !edge.get_src_node() || m_levels.is_left_out(edge)) continue;
-            const TDC_TIME* source = find_time(*this, m_records[edge.get_src_node_id()].arrival, pair.launch);
+            const TDC_TIME* source = find_time(m_records[edge.get_src_node_id()].arrival, pair.launch);
             for (int from = 0; source && from < 2 && !before; ++from) {
                 if (edge.is_interconnect() && from != direction) continue;
                 const int delay = edge.get_max_transition(from, direction);
@@ -490,10 +490,8 @@ bool TDC_TIMES::equals_fresh_analysis() const {
         const RECORD& other = fresh.m_records[id];
         arrivals.clear();
         tails.clear();
-        for (const ENTRY* i = fresh.get_first(other.arrival); i; i = fresh.get_next(*i))
-            arrivals.push_back(i->time);
-        for (const ENTRY* i = fresh.get_first(other.tail); i; i = fresh.get_next(*i))
-            tails.push_back(i->time);
+        for (const ENTRY* i = get_first(other.arrival); i; i = i->next) arrivals.push_back(i->time);
+        for (const ENTRY* i = get_first(other.tail); i; i = i->next) tails.push_back(i->time);
         if (!equals(m_records[id].arrival, arrivals) || !equals(m_records[id].tail, tails)) return false;
         if (get_clocks(*node) != fresh.get_clocks(*node)) return false;
     }

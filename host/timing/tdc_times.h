@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <mutex>
 #include <queue>
 #include <set>
 #include <vector>
@@ -74,9 +75,9 @@ private:
     // stands in the node's record, the others in a pool.
     struct ENTRY {
         TDC_TIME time = {-1, {0, 0}};  // clock -1: none
-        unsigned next = TDB_NO_ID;
+        ENTRY* next = nullptr;
     };
-    struct RECORD {
+    struct alignas(64) RECORD {
         ENTRY arrival;
         ENTRY tail;
         unsigned clocks = 0;  // that reach the node: one of m_clock_sets
@@ -116,11 +117,8 @@ private:
     unsigned get_clock_set(const std::vector<int>& clocks);
     unsigned unite(unsigned clocks, unsigned others);
 
-    const ENTRY* get_first(const ENTRY& head) const { return head.time.clock < 0 ? nullptr : &head; }
-    const ENTRY* get_next(const ENTRY& entry) const {
-        return entry.next == TDB_NO_ID ? nullptr : &m_pool[entry.next];
-    }
-    bool equals(const ENTRY& head, const std::vector<TDC_TIME>& times) const;
+    static const ENTRY* get_first(const ENTRY& head) { return head.time.clock < 0 ? nullptr : &head; }
+    static bool equals(const ENTRY& head, const std::vector<TDC_TIME>& times);
     void store(ENTRY& head, const std::vector<TDC_TIME>& times);
 
     // Full update
@@ -148,7 +146,8 @@ private:
 
     TDB_SLOTS<RECORD> m_records;  // by node
     TDB_SLOTS<ENTRY> m_pool;
-    unsigned m_free_entries = TDB_NO_ID;  // chained by next
+    ENTRY* m_free_entries = nullptr;  // chained by next
+    std::mutex m_pool_mutex;          // a full update stores times on several threads
     std::vector<std::vector<int>> m_clock_sets = {{}};
     std::map<std::pair<unsigned, unsigned>, unsigned> m_unions;
 
@@ -166,8 +165,8 @@ template <class CALL>
 void TDC_TIMES::for_each_slack(unsigned node, const CALL& call) const {
     if (node >= m_records.size()) return;
     const RECORD& record = m_records[node];
-    for (const ENTRY* arrival = get_first(record.arrival); arrival; arrival = get_next(*arrival)) {
-        for (const ENTRY* tail = get_first(record.tail); tail; tail = get_next(*tail)) {
+    for (const ENTRY* arrival = get_first(record.arrival); arrival; arrival = arrival->next) {
+        for (const ENTRY* tail = get_first(record.tail); tail; tail = tail->next) {
             const PAIR pair{arrival->time.clock, tail->time.clock};
             const std::int64_t requirement = std::min(get_period(pair.launch), get_period(pair.latch));
             const std::int64_t rise = std::int64_t(arrival->time.at[0]) + tail->time.at[0];

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "tests/host/timing/timing_design.h"
 
 namespace {
@@ -190,6 +193,39 @@ TEST(TDC_INCR, loop_for_a_while) {
     d.incr().move_load(d.out(d.a), load);
     EXPECT_EQ(d.incr().get_wns_map().begin()->second.slack, before.begin()->second.slack);
     EXPECT_TRUE(d.incr().check_slack());
+}
+
+// Wide enough for a full analysis on several threads.
+TEST(TDC_INCR, many_threads) {
+    PATH d;
+    std::vector<CDB_ATOM_NODE*> ends;
+    for (int i = 0; i < 25000; ++i) {
+        const std::string name = std::to_string(i);
+        CDB_ATOM_NODE* start = d.reg("s" + name, nullptr, d.clk);
+        start->set_placement(1, 1);
+        CDB_ATOM_NODE* table = d.lut("t" + name, {d.out(start)});
+        table->set_placement(float(1 + i % 10), 1);
+        ends.push_back(d.reg("e" + name, d.out(table), d.clk));
+    }
+    d.start();
+    d.incr().get_wns_map();
+    // Readers see the same as one thread does.
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> readers;
+    for (int thread = 0; thread < 4; ++thread) {
+        readers.emplace_back([&] {
+            const TDC_WNS_MAP map = d.incr().get_wns_map();
+            for (int i = 0; i < int(ends.size()); ++i) {
+                const int connection = i % 10 == 0 ? 180 : 300 + 40 * (i % 10);
+                const int slack = 1000 - (120 + connection + 245 + 60 + 50);
+                const int margin = d.incr().get_node_margin(d.node(d.input(ends[i], DB_DATAIN)), map, true);
+                wrong += d.slack(d.input(ends[i], DB_DATAIN)) != slack;
+                wrong += margin != slack - map.begin()->second.slack;
+            }
+        });
+    }
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_EQ(wrong, 0);
 }
 
 TEST(TDC_INCR, very_long_delays_do_not_overflow) {

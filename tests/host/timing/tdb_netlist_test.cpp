@@ -1,0 +1,239 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "tests/host/timing/timing_design.h"
+
+// The bodies of the observer interface come with the library that observes: here, this program.
+void TDB_CALLBACK_INTERFACE::tdb_callback_node_create(TDB_NODE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_node_delete(TDB_NODE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_create(TDB_EDGE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_delete(TDB_EDGE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_edge_create(TDB_EDGE*, TDB_NETLIST*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_edge_delete(TDB_EDGE*, TDB_NETLIST*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_node_was_marked_as_duplicate(TDB_NODE const*, TDB_NODE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_edge_was_marked_as_duplicate(TDB_EDGE const*, TDB_EDGE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_edge_swap_src_node(TDB_EDGE*, TDB_NODE*, TDB_NETLIST*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_edge_swap_dst_node(TDB_EDGE*, TDB_NODE*, TDB_NETLIST*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_disconnect_src_node(TDB_EDGE*, TDB_NODE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_disconnect_dst_node(TDB_EDGE*, TDB_NODE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_connect_src_node(TDB_EDGE*, TDB_NODE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_connect_dst_node(TDB_EDGE*, TDB_NODE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_edge_delay_change(TDB_EDGE*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_remove_cell_from_netlist(TDB_NETLIST_CELL*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_corner_change(TDB_CORNER*) {}
+void TDB_CALLBACK_INTERFACE::tdb_callback_netlist_delete() {}
+TDB_CALLBACK_INTERFACE::~TDB_CALLBACK_INTERFACE() {}
+
+namespace {
+
+using testing::ElementsAre;
+
+std::string get_name(const TDB_NODE* node) {
+    return node ? node->get_string_name(0) : "none";
+}
+
+// Writes down what it hears, with the ends that edges have at that moment.
+class LISTENER : public TDB_CALLBACK_INTERFACE {
+public:
+    std::vector<std::string> heard;
+
+    void tdb_callback_node_create(TDB_NODE* node) override { heard.push_back("new " + get_name(node)); }
+    void tdb_callback_node_delete(TDB_NODE* node) override { heard.push_back("delete " + get_name(node)); }
+    void tdb_callback_edge_delete(TDB_EDGE* edge, TDB_NETLIST*) override { hear("delete", edge, nullptr); }
+    void tdb_callback_edge_was_marked_as_duplicate(TDB_EDGE const*, TDB_EDGE* edge) override {
+        hear("duplicate", edge, nullptr);
+    }
+    void tdb_callback_edge_swap_src_node(TDB_EDGE* edge, TDB_NODE* node, TDB_NETLIST*) override {
+        hear("swap", edge, node);
+    }
+    void tdb_callback_deprecated_edge_disconnect_src_node(TDB_EDGE* edge, TDB_NODE* node) override {
+        hear("part from", edge, node);
+    }
+    void tdb_callback_deprecated_edge_disconnect_dst_node(TDB_EDGE* edge, TDB_NODE* node) override {
+        hear("part at", edge, node);
+    }
+    void tdb_callback_deprecated_edge_connect_src_node(TDB_EDGE* edge, TDB_NODE* node) override {
+        hear("join from", edge, node);
+    }
+    void tdb_callback_deprecated_edge_connect_dst_node(TDB_EDGE* edge, TDB_NODE* node) override {
+        hear("join at", edge, node);
+    }
+
+private:
+    void hear(const std::string& what, const TDB_EDGE* edge, const TDB_NODE* node) {
+        heard.push_back(what + (node ? " " + get_name(node) : "") + ": " + get_name(edge->get_src_node()) +
+                        " > " + get_name(edge->get_dst_node()));
+    }
+};
+
+struct NETLIST : TIMING_DESIGN {
+    CDB_ATOM_OTERM* clk = clock("clk", 1000);
+    CDB_ATOM_NODE* a = reg("a", nullptr, clk);
+    CDB_ATOM_NODE* b = reg("b", nullptr, clk);
+    CDB_ATOM_NODE* f = lut("f", {out(a)});
+};
+
+TEST(TDB_NETLIST, observers_hear_in_order) {
+    NETLIST d;
+    d.start();
+    LISTENER listener;
+    const auto attach = [&](bool on) {
+        for (const int type : {0, 1, 3, 5, 6, 7, 9, 10, 11, 12, 13}) {
+            d.graph().attach_or_detach_observer(TDB_CALLBACK_TYPE(type), &listener, on);
+        }
+    };
+    attach(true);
+    TDB_EDGE* edge = *d.node(d.input(d.f, DB_DATAA))->begin_fanin();
+    TDB_EDGE::deprecated_connect_src_node(edge, d.node(d.out(d.b)));
+    EXPECT_THAT(listener.heard, ElementsAre("swap b|q: a|q > f|dataa"));
+
+    listener.heard.clear();
+    d.graph().create_edge(d.node(d.out(d.a)), d.node(d.input(d.f, DB_DATAA)), TDB_EDGE_FANIN_TYPE_DATA);
+    EXPECT_THAT(listener.heard, ElementsAre("part from b|q: b|q > f|dataa", "part at f|dataa: b|q > f|dataa",
+                                            "delete: b|q > f|dataa", "join from a|q: a|q > f|dataa",
+                                            "join at f|dataa: a|q > f|dataa"));
+
+    listener.heard.clear();
+    d.incr().delete_input(nullptr, d.input(d.f, DB_DATAA));
+    EXPECT_EQ(listener.heard.size(), 7u);  // two edges, then the node
+    EXPECT_EQ(listener.heard.back(), "delete f|dataa");
+
+    attach(false);
+    listener.heard.clear();
+    d.incr().delete_atom(d.b);
+    EXPECT_TRUE(listener.heard.empty());
+}
+
+TEST(TDB_NETLIST, duplicated_register_has_marked_edges) {
+    NETLIST d;
+    d.start();
+    (*d.node(d.input(d.a, DB_CLOCK))->begin_fanout())->set_4_delays(7, 7, 7, 7);
+    CDB_ATOM_NODE* copy = nullptr;
+    d.utility().duplicate_atom(d.a, &copy);
+    PTI_DELAY_ANNOTATOR(nullptr).rebuild_netlist_for_atoms({copy}, {}, 2);
+    LISTENER listener;
+    d.graph().attach_or_detach_observer(TDB_CALLBACK_EDGE_MARKED_AS_DUPLICATE, &listener, true);
+    d.incr().duplicate_output(d.out(d.a), d.out(copy));
+    const std::string name = copy->get_instance_name()->get_short_hpath(0);
+    EXPECT_THAT(listener.heard, ElementsAre("duplicate: clk|o > " + name + "|clk",
+                                            "duplicate: " + name + "|clk > " + name + "|keeper"));
+    EXPECT_EQ((*d.node(d.input(copy, DB_CLOCK))->begin_fanout())->get_max_delay(), 7);
+}
+
+TEST(TDB_NETLIST, cell_of_a_register) {
+    NETLIST d;
+    d.start();
+    const TDB_NETLIST_CELL* cell = d.graph().get_cell_from_atom_node_id(d.a->get_id());
+    std::vector<std::string> names;
+    for (const unsigned id : cell->get_node_ids()) names.push_back(get_name(d.graph().get_node(id)));
+    EXPECT_THAT(names, ElementsAre("a|d", "a|clk", "a|q", "a|keeper"));
+    EXPECT_EQ(cell->get_input_count(), 2);
+    EXPECT_EQ(cell->get_output_count(), 1);
+
+    const TDB_NODE* keeper = d.graph().get_node(cell->get_node_ids()[3]);
+    EXPECT_TRUE(keeper->is_keeper());
+    EXPECT_EQ(keeper->fanin_edges_size(), 2);
+    TDB_EDGE_ITER clocks = keeper->begin_clock_edges();
+    ASSERT_TRUE(clocks);
+    EXPECT_EQ((*clocks)->get_src_node(), d.node(d.input(d.a, DB_CLOCK)));
+    EXPECT_EQ((*clocks)->deprecated_get_input_type(), DB_CLOCK);
+    EXPECT_FALSE(++clocks);
+    EXPECT_EQ((*keeper->begin_fanout())->deprecated_get_input_type(), 0);
+    EXPECT_EQ(d.graph().get_cell_from_atom_node_id(12345), nullptr);
+}
+
+TEST(TDB_NETLIST, delay_entries) {
+    NETLIST d;
+    d.start();
+    int delays[4];
+    const auto get = [&](const TDB_EDGE* edge) {
+        edge->get_4_delays(delays[0], delays[1], delays[2], delays[3]);
+        return std::vector<int>(delays, delays + 4);
+    };
+    TDB_EDGE* connection = *d.node(d.input(d.f, DB_DATAA))->begin_fanin();
+    connection->set_4_delays(4, 1, 3, 2);
+    EXPECT_EQ(connection->get_delay(TDB_MAXIMUM, TDB_RISE), 4);
+    EXPECT_EQ(connection->get_delay(TDB_MINIMUM, TDB_FALL), 2);
+    EXPECT_EQ(connection->get_delay(TDB_MAXIMUM, TDB_RISE_TO_RISE), INT_MAX);
+    connection->set_delay(9, TDB_MAXIMUM, TDB_FALL_TO_FALL);
+    EXPECT_THAT(get(connection), ElementsAre(4, 1, 3, 2));
+
+    TDB_EDGE* arc = *d.node(d.input(d.f, DB_DATAA))->begin_fanout();
+    arc->set_4_delays(10, 5, 20, 6);
+    EXPECT_EQ(arc->get_delay(TDB_MAXIMUM, TDB_FALL_TO_RISE), 10);
+    EXPECT_EQ(arc->get_delay(TDB_MAXIMUM, TDB_RISE), INT_MAX);
+    arc->set_delay(30, TDB_MAXIMUM, TDB_FALL_TO_RISE);  // ends in a rise
+    arc->set_delay(1, TDB_MINIMUM, TDB_RISE_TO_FALL);
+    EXPECT_THAT(get(arc), ElementsAre(30, 5, 20, 1));
+    EXPECT_EQ(arc->get_max_delay(), 30);
+}
+
+TEST(TDB_NETLIST, deleted_node_stays_readable_and_its_id_unused) {
+    NETLIST d;
+    d.start();
+    TDB_NODE* node = d.node(d.input(d.f, DB_DATAA));
+    const unsigned id = node->get_id();
+    d.incr().delete_input(node, d.input(d.f, DB_DATAA));
+    EXPECT_EQ(node->get_id(), TDB_NO_ID);
+    EXPECT_FALSE(node->begin_fanin());
+    EXPECT_EQ(node->get_iterm(), nullptr);
+    EXPECT_EQ(d.graph().get_node(id), nullptr);
+    EXPECT_EQ(d.incr().get_node_margin(node, d.incr().get_wns_map(), true), INT_MAX);
+    // The netlist still has the terminal, so that connecting it makes a new node.
+    d.incr().connect(node, d.input(d.f, DB_DATAA));
+    EXPECT_EQ(d.node(d.input(d.f, DB_DATAA))->get_id(), d.graph().get_node_count() - 1);
+    EXPECT_EQ((*d.node(d.input(d.f, DB_DATAA))->begin_fanin())->get_src_node(), d.node(d.out(d.a)));
+}
+
+// An intermediate node between an output and its loads, as only odd graphs have it.
+TEST(TDB_NETLIST, intermediate_node) {
+    NETLIST d;
+    CDB_ATOM_NODE* c = d.reg("c", d.out(d.f), d.clk);
+    d.start();
+    const int before = d.slack(d.out(d.a));
+    TDB_NODE* middle = d.graph().create_node(nullptr, nullptr, nullptr);
+    TDB_NODE* load = d.node(d.input(c, DB_DATAIN));
+    (*load->begin_fanin())->set_4_delays(60, 60, 60, 60);
+    d.graph().create_edge(d.node(d.out(d.f)), middle, TDB_EDGE_FANIN_TYPE_DATA)->set_4_delays(25, 25, 25, 25);
+    d.graph().create_edge(middle, load, TDB_EDGE_FANIN_TYPE_DATA)->set_4_delays(45, 45, 45, 45);
+    EXPECT_FALSE(middle->is_keeper() || middle->get_iterm() || middle->get_oterm());
+    EXPECT_EQ((*middle->begin_fanout())->deprecated_get_input_type(), DB_MAX_INPUT_PORT_TYPE);
+    EXPECT_EQ(d.slack(d.out(d.a)), before - 10);
+    // A connection from this node is kept.
+    d.incr().connect(middle, d.input(c, DB_DATAIN));
+    EXPECT_EQ((*load->begin_fanin())->get_src_node(), middle);
+}
+
+// With thousands of loads the list is kept in blocks. It must stay in order, and the times right.
+TEST(TDB_NETLIST, loads_stay_in_order) {
+    NETLIST d;
+    std::vector<CDB_ATOM_NODE*> loads;
+    for (int i = 0; i < 3000; ++i)
+        loads.push_back(d.reg("r" + std::to_string(i), d.out(i % 2 ? d.a : d.b), d.clk));
+    d.start();
+    std::mt19937 random(1);
+    for (int step = 0; step < 6000; ++step) {
+        // Nearly all loads go from one driver to the other, and back again.
+        CDB_ATOM_OTERM* driver = d.out(step / 3000 % 2 == (random() % 20 != 0) ? d.a : d.b);
+        CDB_ATOM_ITERM* load = d.input(loads[random() % loads.size()], DB_DATAIN);
+        d.utility().move_load(load, driver, nullptr);
+        d.incr().move_load(driver, load);
+        if (random() % 4 == 0)
+            (*d.node(load)->begin_fanin())->set_4_delays(random() % 1000, 0, random() % 1000, 0);
+        if (step % 100 != 0) continue;
+        for (CDB_ATOM_NODE* atom : {d.a, d.b}) {
+            unsigned last = 0;
+            int count = 0;
+            for (TDB_EDGE_ITER i = d.node(d.out(atom))->begin_fanout(); i; ++i, ++count) {
+                ASSERT_LT(last, (*i)->get_dst_node_id());
+                last = (*i)->get_dst_node_id();
+            }
+            ASSERT_EQ(count, d.out(atom)->get_number_of_fanout(CDB_TRAVERSE::LOCAL));
+        }
+        ASSERT_TRUE(d.incr().check_slack());
+    }
+}
+
+}  // namespace

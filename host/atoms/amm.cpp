@@ -8,12 +8,28 @@
 
 AMM_ATOM_MOD_UTILITY::AMM_ATOM_MOD_UTILITY(HDB_NAMESPACE* names) : CALLBACK_MGR_BASE(2), m_names(names) {}
 
+HDB_INSTANCE_NAME* AMM_ATOM_MOD_UTILITY::take_name(HDB_INSTANCE_NAME* scope, const std::string& base) {
+    const auto free = m_free_names.find({scope, base});
+    if (free == m_free_names.end()) return m_names->make_unique_name(scope, base);
+    HDB_INSTANCE_NAME* name = free->second.back();
+    free->second.pop_back();
+    if (free->second.empty()) m_free_names.erase(free);
+    return name;
+}
+
+void AMM_ATOM_MOD_UTILITY::give_name_back(HDB_INSTANCE_NAME* name) {
+    std::string base = name->get_unit_name();
+    if (base.find('~') == std::string::npos) return;  // no name that is ever made here
+    const std::size_t end = base.find_last_not_of("0123456789");
+    if (end + 1 < base.size() && base[end] == '_') base.resize(end);
+    m_free_names[{name->get_parent(0), base}].push_back(name);
+}
+
 // An atom beside the template, of its partition and with a name of its own.
 CDB_ATOM_NODE* AMM_ATOM_MOD_UTILITY::make_atom_like(CDB_ATOM_NODE* tmpl, int atom_type,
                                                     const std::string& name) {
     HDB_INSTANCE_NAME* scope = tmpl->get_instance_name()->get_parent(0);
-    CDB_ATOM_NODE* atom =
-        tmpl->get_parent_netlist()->create_atom(atom_type, m_names->make_unique_name(scope, name));
+    CDB_ATOM_NODE* atom = tmpl->get_parent_netlist()->create_atom(atom_type, take_name(scope, name));
     atom->set_partition_id(tmpl->get_partition_id());
     return atom;
 }
@@ -74,7 +90,9 @@ void AMM_ATOM_MOD_UTILITY::delete_atom(CDB_ATOM_NODE* atom, bool) {
         for (CDB_ATOM_NODE* inner : content->nodes(EVERYTHING)) tell(inner);
     }
     tell(atom);
+    HDB_INSTANCE_NAME* name = atom->get_instance_name();
     atom->get_parent_netlist()->delete_atom(atom);
+    give_name_back(name);
 }
 
 void AMM_ATOM_MOD_UTILITY::describe(CDB_ATOM_ITERM* iterm, AMM_CONNECTION* connection) const {

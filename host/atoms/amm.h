@@ -1,7 +1,9 @@
 #pragma once
 
 #include <iosfwd>
+#include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "host/atoms/cdb_atom_netlist.h"
@@ -82,8 +84,13 @@ public:
 
 private:
     CDB_ATOM_NODE* make_atom_like(CDB_ATOM_NODE* tmpl, int atom_type, const std::string& name);
+    HDB_INSTANCE_NAME* take_name(HDB_INSTANCE_NAME* scope, const std::string& base);
+    void give_name_back(HDB_INSTANCE_NAME* name);
 
     HDB_NAMESPACE* m_names;
+    // Names live as long as the design, and hours of trial copies would pile them up: those of deleted
+    // atoms are given out again, found by their scope and their text without its running number.
+    std::map<std::pair<HDB_INSTANCE_NAME*, std::string>, std::vector<HDB_INSTANCE_NAME*>> m_free_names;
 };
 
 // Register of the named attributes that callers hang on atoms. It does not own them.

@@ -2,6 +2,7 @@
 #include <malloc.h>
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 #include <random>
 
@@ -64,12 +65,14 @@ void sizes(benchmark::internal::Benchmark* b) {
 }
 
 void build_and_free(benchmark::State& state) {
+    double bytes = std::numeric_limits<double>::max();  // the least: process-wide tables grow in leaps
     for (auto _ : state) {
         const std::size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
         const DESIGN design(state.range(0));
         const std::size_t after = mallinfo2().uordblks + mallinfo2().hblkhd;
-        state.counters["bytes_per_atom"] = double(after - before) / state.range(0);
+        bytes = std::min(bytes, double(after - before));
     }
+    state.counters["bytes_per_atom"] = bytes / state.range(0);
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(build_and_free)->Apply(sizes)->Unit(benchmark::kMillisecond);

@@ -63,6 +63,22 @@ TEST(EditUtility, created_atoms) {
     EXPECT_EQ(observer.take(), (NAMES{"+r[3]~RTM/0", "+r[3]~RTM_1/0", "+r[3]~MLAB/0"}));
 }
 
+TEST(EditUtility, names_do_not_pile_up) {
+    SMALL_NETLIST n;
+    CDB_ATOM_NODE* tmpl = n.lut("r");
+    CDB_ATOM_NODE* first = n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X");
+    CDB_ATOM_NODE* second = n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X");
+    HDB_INSTANCE_NAME* name = second->get_instance_name();
+    for (int i = 0; i < 10; ++i) {
+        n.amu.delete_atom(second);
+        second = n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X");
+        EXPECT_EQ(second->get_instance_name(), name);
+    }
+    n.amu.delete_atom(first);
+    EXPECT_EQ(n.amu.create_atom(306, DB_COMB_OUT, tmpl, "Y")->get_instance_name()->get_unit_name(), "r~Y");
+    EXPECT_EQ(n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X")->get_instance_name()->get_unit_name(), "r~X");
+}
+
 TEST(EditUtility, duplicates) {
     SMALL_NETLIST n;
     OBSERVER observer(n.amu);
@@ -378,6 +394,9 @@ TEST(EditUtility, random_edits) {
         atoms.insert(atoms.end(), watch.alive.begin(), watch.alive.end());
         const auto nodes = n.netlist->nodes(FLAT);
         ASSERT_EQ(std::vector(nodes.begin(), nodes.end()), atoms) << "step " << step;
+        std::set<HDB_INSTANCE_NAME*> names;
+        for (CDB_ATOM_NODE* a : atoms) names.insert(a->get_instance_name());
+        ASSERT_EQ(names.size(), atoms.size());
         for (CDB_ATOM_NODE* a : watch.alive) {
             const auto fanout = n.out(a)->fanout(FLAT);
             ASSERT_EQ(std::vector(fanout.begin(), fanout.end()), loads[n.out(a)]) << "step " << step;

@@ -1,0 +1,22 @@
+#include <benchmark/benchmark.h>
+
+#include "host/fitter/futil_convex_hull.h"
+
+namespace {
+
+// The best point for a driver whose loads spread over so many grid points each way.
+void get_centroid(benchmark::State& state) {
+    const int spread = int(state.range(0));
+    for (auto _ : state) {
+        FUTIL_CONVEX_HULL hull(40, 50);
+        for (int i = 0; i < 50; ++i) {
+            hull.first.add_node(i * 37 % spread * 40.0, i * 53 % spread * 50.0, -i * 7);
+        }
+        int x = -1, y = -1;
+        hull.get_centroid(&x, &y);
+        benchmark::DoNotOptimize(x + y);
+    }
+}
+BENCHMARK(get_centroid)->Arg(10)->Arg(50)->Arg(200);
+
+}  // namespace

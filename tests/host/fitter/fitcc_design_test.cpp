@@ -1,0 +1,132 @@
+#include "host/fitter/fitcc_design.h"
+
+#include <gtest/gtest.h>
+
+#include "host/atoms/cdb_atom_netlist.h"
+#include "host/fitter/a2c.h"
+#include "host/fitter/fitcc_drc.h"
+#include "host/fitter/fitcc_env.h"
+#include "host/samples/atom_design.h"
+
+namespace {
+
+// The corners of a locked constraint, or nothing.
+std::vector<int> get_box(const FMAIN_LOCATION_CONSTRAINT& constraint, int source) {
+    FMAIN_LOCKED_CONSTRAINT box;
+    if (!constraint.get_locked_constraint(source, &box)) return {};
+    return {box.get_xmin(), box.get_ymin(), box.get_xmax(), box.get_ymax()};
+}
+
+int get_region(const FMAIN_LOCATION_CONSTRAINT& constraint, int source) {
+    FMAIN_FLOATING_CONSTRAINT lock;
+    constraint.get_floating_constraint(source, &lock);
+    return lock.get_pavrel_id();
+}
+
+class FitccDesign : public testing::Test {
+protected:
+    void add(CDB_ATOM_NODE* atom, const FMAIN_LOCATION_CONSTRAINT& constraint, int source) {
+        constraints->add_atom_location_constraint(int(atom->get_id()), constraint, source);
+    }
+    FMAIN_LOCATION_CONSTRAINT get(CDB_ATOM_NODE* atom) {
+        return constraints->get_atom_location_constraint(int(atom->get_id()));
+    }
+
+    ATOM_DESIGN design;
+    FITTER_HOST host{design.facade(), design.utility(), 20, 20};
+    FITCC_DESIGN* constraints = FITCC_ENV::s_env->get_design();
+    CDB_ATOM_NODE* atom = design.reg("r", {}, {});
+};
+
+TEST_F(FitccDesign, ConstraintsInForce) {
+    FITCC_ENV::s_env->get_snipa_region_list()->add_region(0, {{2, 2, 5, 9}, {4, 8, 11, 12}}, false);
+    FITCC_ENV::s_env->get_snipa_region_list()->add_region(1, {{0, 0, 1, 1}}, true);
+
+    EXPECT_EQ(get_box(get(atom), 0x4000), std::vector<int>());
+    EXPECT_EQ(get_region(get(atom), 0x4000), -1);
+
+    // A region alone is no box: callers then ask the region.
+    add(atom, FMAIN_LOCATION_CONSTRAINT(FMAIN_FLOATING_CONSTRAINT(0), 0x100), 0x100);
+    EXPECT_EQ(get_box(get(atom), 0x4000), std::vector<int>());
+    EXPECT_EQ(get_region(get(atom), 0x4000), 0);
+    EXPECT_EQ(get_region(get(atom), 0x100), 0);
+
+    add(atom, FMAIN_LOCATION_CONSTRAINT(FMAIN_LOCKED_CONSTRAINT(0, 3, 10, 19), 0x4000), 0x4000);
+    add(atom, FMAIN_LOCATION_CONSTRAINT(FMAIN_LOCKED_CONSTRAINT(1, 1, 8, 18), 0x8000), 0x8000);
+    EXPECT_EQ(get_box(get(atom), 0x4000), (std::vector{2, 3, 8, 12}));
+    EXPECT_EQ(get_box(get(atom), 0x8000), (std::vector{1, 1, 8, 18}));
+    EXPECT_TRUE(constraints->may_be_at(int(atom->get_id()), 5, 9));
+    EXPECT_FALSE(constraints->may_be_at(int(atom->get_id()), 7, 4));  // between the region's rectangles
+
+    // A floating region restricts nothing.
+    CDB_ATOM_NODE* other = design.reg("other", {}, {});
+    add(other, FMAIN_LOCATION_CONSTRAINT(FMAIN_FLOATING_CONSTRAINT(1), 0x100), 0x100);
+    add(other, FMAIN_LOCATION_CONSTRAINT(FMAIN_LOCKED_CONSTRAINT(3, 3, 4, 4), 0x4000), 0x4000);
+    EXPECT_EQ(get_box(get(other), 0x4000), (std::vector{3, 3, 4, 4}));
+}
+
+TEST_F(FitccDesign, CopiesAndForgets) {
+    add(atom, FMAIN_LOCATION_CONSTRAINT(FMAIN_LOCKED_CONSTRAINT(1, 2, 3, 4), 0x4000), 0x4000);
+    CDB_ATOM_NODE* copy = design.reg("copy", {}, {});
+    CDB_ATOM_NODE* second_copy = design.reg("second_copy", {}, {});
+    constraints->copy_atom_location_constraints(atom, copy, false, false);
+    constraints->copy_atom_location_constraints(atom, second_copy, false, false);
+    const int id = int(atom->get_id());
+    design.utility()->delete_atom(atom, true);
+    EXPECT_EQ(get_box(constraints->get_atom_location_constraint(id), 0x4000), std::vector<int>());
+    constraints->delete_atom_no_free(second_copy, false);
+    EXPECT_EQ(get_box(get(second_copy), 0x4000), std::vector<int>());
+    EXPECT_EQ(get_box(get(copy), 0x4000), (std::vector{1, 2, 3, 4}));
+}
+
+TEST_F(FitccDesign, Permissions) {
+    FITCC_ATOM_MOD_DRC* drc = FITCC_ENV::s_env->get_atom_mod_drc();
+    CDB_ATOM_OTERM* output = atom->get_output_term_by_type(DB_REG_OUT);
+    const auto ask = [&](e_AMM_ATOM_MOD_OPS op) {
+        GEN_BITSET<unsigned long long> reasons;
+        std::string text;
+        const bool allowed = drc->atom_mod_allowed_for_operation(output, op, &text, &reasons, nullptr, false);
+        EXPECT_EQ(allowed, !reasons.any());
+        EXPECT_EQ(allowed, text.empty());
+        EXPECT_EQ(allowed, drc->atom_mod_allowed_for_operation(output, op, nullptr, nullptr, nullptr, false));
+        return reasons.bits();
+    };
+    EXPECT_EQ(ask(AMM_OP_MOVE), 0u);
+    drc->forbid(atom, AMM_OP_MOVE, 17);
+    drc->forbid(atom, AMM_OP_MOVE, 25);
+    EXPECT_EQ(ask(AMM_OP_MOVE), 1u << 17 | 1u << 25);
+    EXPECT_EQ(ask(AMM_OP_RETIME), 0u);
+    EXPECT_TRUE(FITCC_ENV::s_env->get_atom_dup_util()->can_duplicate(atom, DB_REG_OUT));
+    atom->set_modifiable(false);
+    EXPECT_NE(ask(AMM_OP_RETIME), 0u);
+    EXPECT_FALSE(FITCC_ENV::s_env->get_atom_dup_util()->can_duplicate(atom, DB_REG_OUT));
+}
+
+TEST_F(FitccDesign, Directives) {
+    EXPECT_EQ(A2C_INTERFACE::get_instance(), nullptr);
+    A2C_INTERFACE* a2c = A2C_INTERFACE::get_or_create_instance();
+    const KSYM name = KSYM::use("RETIMER_NO_TOUCH", 4), value = KSYM::use("LOCKED", 4);
+    a2c->set_atom_metadata(atom->get_id(), name, value);
+    EXPECT_FALSE(a2c->atom_has_a2c_constraints(atom->get_id()));
+    EXPECT_EQ(*a2c->get_atom_metadata(atom->get_id(), name), value);
+
+    const CDB_ATOM_ITERM* data = atom->get_input_term_by_type(DB_DATAIN);
+    const CDB_ATOM_OTERM* output = atom->get_output_term_by_type(DB_REG_OUT);
+    a2c->set_atom_mapping(data, {{4, 5}});
+    EXPECT_TRUE(a2c->atom_has_a2c_constraints(atom->get_id()));
+    EXPECT_EQ(a2c->get_atom_mapping(data).positions, (std::vector{4, 5}));
+    EXPECT_TRUE(a2c->get_atom_mapping(output).empty());
+
+    A2C_DIRECTIVES previous;
+    EXPECT_TRUE(previous.get_atom_mapping(data).empty());
+    previous.set_atom_mapping(data, {{3}});
+    EXPECT_EQ(previous.get_atom_mapping(data).positions, std::vector{3});
+    EXPECT_TRUE(previous.get_atom_mapping(atom->get_input_term_by_type(DB_CLOCK)).empty());
+
+    const unsigned id = atom->get_id();
+    design.utility()->delete_atom(atom, true);
+    EXPECT_FALSE(a2c->atom_has_a2c_constraints(id));
+    EXPECT_EQ(a2c->get_atom_metadata(id, name), nullptr);
+}
+
+}  // namespace

@@ -85,22 +85,24 @@ void KORA_AMU::connect_nt(KORA_AMU_CONNECTION* conn, bool update_ale, CDB_ATOM_I
     CDB_ATOM_ITERM* iterm = nullptr;
     m_amu->connect(conn, &iterm);
     if (out_iterm) *out_iterm = iterm;
-    if (!driver) return;
+    if (!iterm) return;
     if (m_tdb_api->m_use_tdc_taint) {
         m_tdb_api->add_new_iterm(iterm);
         m_tdb_api->add_new_oterm(driver);
     } else {
-        if (conn->src_tdb_node) {
+        CDB_ATOM_OTERM* real_driver = driver ? KORA_DESIGN::get_real_driver(driver) : nullptr;
+        if (driver && conn->src_tdb_node) {
             m_tdb_api->connect(conn->src_tdb_node, iterm);
-        } else {
-            m_tdb_api->connect(driver, iterm);
+        } else if (real_driver) {
+            m_tdb_api->connect(real_driver, iterm);
         }
-        if (update_ale) {
+        if (update_ale) {  // constants too take room in an ALE, and with it change its delays
             const LAB_ALE lab_ale = mark_ale_dirty(iterm->get_my_node());
             m_tdb_api->annotate_input_edge_delays(iterm->get_my_node(), iterm, false);
             m_tdb_api->update_ale_delays(lab_ale);
         }
     }
+    if (!driver) return;
     iterm->check_is_modifiable_or_die_header();
     iterm->set_global_type(get_global_type(driver));
 }
@@ -126,7 +128,7 @@ void KORA_AMU::disconnect_nt(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION* out_con
         m_tdb_api->add_new_iterm(iterm);
         if (src) m_tdb_api->add_new_oterm(src);
     } else {
-        m_tdb_api->disconnect(iterm);
+        m_tdb_api->disconnect_alt(iterm);
         m_tdb_api->update_ale_delays(lab_ale);
     }
     iterm->check_is_modifiable_or_die_header();

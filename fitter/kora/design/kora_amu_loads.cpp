@@ -79,7 +79,9 @@ public:
         : m_iterm(iterm), m_atom(iterm->get_my_node()) {}
 
     ~KORA_CTREE_DELETE_ITERM_RECORD() override {
-        if (m_is_deleted && m_atom.find()) KORA_AMU::Get()->delete_iterm_nt(m_iterm);
+        const bool is_there = m_atom.find();
+        kora_require(is_there || m_is_deleted, "m_state == DISCONNECT");
+        if (is_there && m_is_deleted) KORA_AMU::Get()->delete_iterm_nt(m_iterm);
     }
 
     void undo() override { m_is_deleted = false; }
@@ -137,7 +139,12 @@ void KORA_AMU::move_some_loads_nt(const std::vector<CDB_ATOM_ITERM*>& loads, CDB
     const bool ok = m_amu->change_source(loads, to, &deleted_oterm);
     kora_require(ok && !deleted_oterm, "ok && !deleted_oterm");
     if (!taint) {
-        m_tdb_api->move_nodes(to, nodes);
+        CDB_ATOM_OTERM* real_to = KORA_DESIGN::get_real_driver(to);
+        if (real_to && KORA_DESIGN::get_real_driver(from)) {
+            m_tdb_api->move_nodes(real_to, nodes);
+        } else {
+            for (CDB_ATOM_ITERM* load : loads) relink_timing(to, nullptr, load);
+        }
         return;
     }
     m_tdb_api->add_new_oterm(to);

@@ -18,6 +18,27 @@ struct OLD_PLACE {
     float x, y;
 };
 
+// A move to another slot. Whoever had that slot stays in the LAB without one, until the undo.
+struct SLOT_MOVE {
+    SLOT_MOVE(CDB_ATOM_NODE* moved, int new_lab, int new_ale, int new_frag)
+        : atom(moved), lab(new_lab), ale(new_ale), frag(new_frag), old(moved) {
+        KORA_LABMGR_INTERFACE* lab_mgr = KORA_DESIGN::Get()->m_lab_mgr;
+        const std::vector<CDB_ATOM_NODE*>& slots = lab_mgr->get_lab_slots(lab);
+        const int slot = ale * lab_mgr->num_frags_per_ale() + frag;
+        if (slot >= 0 && slot < int(slots.size()) && slots[slot] != atom) displaced = slots[slot];
+    }
+
+    void undo() const {
+        KORA_AMU::Get()->add_to_lab_nt(atom, old.lab, old.ale, old.frag);
+        if (displaced) KORA_AMU::Get()->add_to_lab_nt(displaced, lab, ale, frag);
+    }
+
+    CDB_ATOM_NODE* atom;
+    int lab, ale, frag;
+    OLD_PLACE old;
+    CDB_ATOM_NODE* displaced = nullptr;
+};
+
 class KORA_CTREE_SETLOC_RECORD : public KORA_CTREE_CHANGE {
 public:
     KORA_CTREE_SETLOC_RECORD(CDB_ATOM_NODE* atom, int lab, float x, float y, bool anno)
@@ -45,42 +66,42 @@ private:
 class KORA_CTREE_ADD_TO_LAB_RECORD : public KORA_CTREE_CHANGE {
 public:
     KORA_CTREE_ADD_TO_LAB_RECORD(CDB_ATOM_NODE* atom, int lab, int ale, int frag)
-        : m_atom(atom), m_lab(lab), m_ale(ale), m_frag(frag), m_old(atom) {}
+        : m_move(atom, lab, ale, frag) {}
 
-    void undo() override { KORA_AMU::Get()->add_to_lab_nt(m_atom, m_old.lab, m_old.ale, m_old.frag); }
-    void redo() override { KORA_AMU::Get()->add_to_lab_nt(m_atom, m_lab, m_ale, m_frag); }
+    void undo() override { m_move.undo(); }
+    void redo() override { KORA_AMU::Get()->add_to_lab_nt(m_move.atom, m_move.lab, m_move.ale, m_move.frag); }
     void show() override {
-        kora_msg_debug("Add atom %d to lab %d (ale: %d frag: %d)", m_atom->get_id(), m_lab, m_ale, m_frag);
+        kora_msg_debug("Add atom %d to lab %d (ale: %d frag: %d)", m_move.atom->get_id(), m_move.lab,
+                       m_move.ale, m_move.frag);
     }
 
 private:
-    CDB_ATOM_NODE* m_atom;
-    int m_lab, m_ale, m_frag;
-    OLD_PLACE m_old;
+    SLOT_MOVE m_move;
 };
 
 class KORA_CTREE_MOVE_TO_LAB_RECORD : public KORA_CTREE_CHANGE {
 public:
     KORA_CTREE_MOVE_TO_LAB_RECORD(CDB_ATOM_NODE* atom, int x, int y, int lab, int ale, int frag)
-        : m_atom(atom), m_x(x), m_y(y), m_lab(lab), m_ale(ale), m_frag(frag), m_old(atom) {
-        const bool ok = m_old.x >= 0 && m_old.y >= 0;
-        kora_require(ok && m_old.lab != -1, "ok && (m_old_lab != -1)");
+        : m_move(atom, lab, ale, frag), m_x(x), m_y(y) {
+        const bool ok = m_move.old.x >= 0 && m_move.old.y >= 0;
+        kora_require(ok && m_move.old.lab != -1, "ok && (m_old_lab != -1)");
     }
 
     void undo() override {
-        KORA_AMU::Get()->add_to_lab_nt(m_atom, m_old.lab, m_old.ale, m_old.frag);
-        KORA_AMU::Get()->restore_location_nt(m_atom, m_old.x, m_old.y);
+        m_move.undo();
+        KORA_AMU::Get()->restore_location_nt(m_move.atom, m_move.old.x, m_move.old.y);
     }
-    void redo() override { KORA_AMU::Get()->move_to_lab_nt(m_atom, m_x, m_y, m_lab, m_ale, m_frag); }
+    void redo() override {
+        KORA_AMU::Get()->move_to_lab_nt(m_move.atom, m_x, m_y, m_move.lab, m_move.ale, m_move.frag);
+    }
     void show() override {
-        kora_msg_debug("Atom %d move to lab %d (ale: %d  frag: %d)", m_atom->get_id(), m_lab, m_ale, m_frag);
+        kora_msg_debug("Atom %d move to lab %d (ale: %d  frag: %d)", m_move.atom->get_id(), m_move.lab,
+                       m_move.ale, m_move.frag);
     }
 
 private:
-    CDB_ATOM_NODE* m_atom;
+    SLOT_MOVE m_move;
     int m_x, m_y;
-    int m_lab, m_ale, m_frag;
-    OLD_PLACE m_old;
 };
 
 class KORA_CTREE_BLE_LOCATION_RECORD : public KORA_CTREE_CHANGE {

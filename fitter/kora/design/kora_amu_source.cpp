@@ -12,7 +12,7 @@ void reconnect_undriven(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION old_link) {
     if (old_link.driver || (!old_link.is_vcc && !old_link.is_gnd)) return;
     old_link.dst_atom = nullptr;  // the terminal itself
     old_link.iterm = iterm;
-    KORA_AMU::Get()->connect_nt(&old_link, false, nullptr);
+    KORA_AMU::Get()->connect_nt(&old_link, true, nullptr);
 }
 
 // Loads that got another driver. Each keeps its old link, since they may have had different ones.
@@ -176,22 +176,23 @@ void KORA_AMU::change_iterms_source_nt(const std::vector<CDB_ATOM_ITERM*>& iterm
     kora_require(!new_src_nodes || new_src_nodes->size() == iterms.size(),
                  "new_src_nodes == nullptr || new_src_nodes->size() == iterms.size()");
 
-    CDB_ATOM_OTERM* real_driver = driver;
-    if (cdb_is_hierarchical(driver->get_my_node())) {
-        real_driver = iterms[0]->get_source(CDB_TRAVERSE::FLAT);
-        if (!real_driver) return;
-    }
-    const int global_type = get_global_type(real_driver);
+    const int global_type = get_global_type(driver);
     for (size_t i = 0; i < iterms.size(); ++i) {
         if (taint) {
             m_tdb_api->add_new_iterm(iterms[i]);
         } else {
-            m_tdb_api->disconnect_alt(iterms[i]);
-            m_tdb_api->connect(real_driver, new_src_nodes ? (*new_src_nodes)[i] : nullptr, iterms[i]);
+            relink_timing(driver, new_src_nodes ? (*new_src_nodes)[i] : nullptr, iterms[i]);
         }
         iterms[i]->check_is_modifiable_or_die_header();
         iterms[i]->set_global_type(global_type);
     }
+}
+
+// Gives a load another source in the timing graph: none when nothing drives the driver's boundary.
+void KORA_AMU::relink_timing(CDB_ATOM_OTERM* driver, TDB_NODE* src, CDB_ATOM_ITERM* load) {
+    m_tdb_api->disconnect_alt(load);
+    CDB_ATOM_OTERM* real_driver = KORA_DESIGN::get_real_driver(driver);
+    if (real_driver) m_tdb_api->connect(real_driver, src, load);
 }
 
 bool KORA_AMU::is_lonely_oterm(CDB_ATOM_OTERM* oterm, size_t num_loads) const {
@@ -215,13 +216,20 @@ void KORA_AMU::roll_connect(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_
 
 void KORA_AMU::roll_connect_nt(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_ITERM* iterm, bool a2c,
                                bool update_a2c, int verbose) {
-    if (iterm->get_source(CDB_TRAVERSE::LOCAL)) m_amu->disconnect(iterm, nullptr);
+    const bool is_inverted = iterm->is_inverted() && !iterm->is_vcc_or_gnd();
+    if (iterm->get_source(CDB_TRAVERSE::LOCAL)) {
+        save_global_type(iterm, nullptr);
+        m_amu->disconnect(iterm, nullptr);
+    }
     if (src) {
+        save_global_type(src);
         KORA_AMU_CONNECTION link;
         link.driver = src;
         link.boundary_port_id = boundary_port_id;
         link.iterm = iterm;
+        link.is_inverted = is_inverted;
         m_amu->connect(&link, nullptr);
+        iterm->set_global_type(get_global_type(src));
     }
     if (update_a2c) {
         if (a2c) {

@@ -170,6 +170,10 @@ CDB_ATOM_OTERM* KORA_DESIGN::get_leftside_driver(CDB_ATOM_OTERM* oterm) {
     return iterm ? iterm->get_source(CDB_TRAVERSE::FLAT) : nullptr;
 }
 
+CDB_ATOM_OTERM* KORA_DESIGN::get_real_driver(CDB_ATOM_OTERM* oterm) {
+    return cdb_is_hierarchical(oterm->get_my_node()) ? get_leftside_driver(oterm) : oterm;
+}
+
 void KORA_DESIGN::get_rightside_loads(CDB_ATOM_ITERM* iterm, std::vector<CDB_ATOM_ITERM*>& out) {
     kora_require(cdb_is_hierarchical(iterm->get_my_node()), "cdb_is_hierarchical(iterm->get_my_node())");
     // Depth first with a stack of its own: boundaries may nest deeply, and may form a loop.

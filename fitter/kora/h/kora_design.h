@@ -153,6 +153,7 @@ public:
 
     // Connections across hierarchy boundaries.
     static CDB_ATOM_OTERM* get_leftside_driver(CDB_ATOM_OTERM* oterm);
+    static CDB_ATOM_OTERM* get_real_driver(CDB_ATOM_OTERM* oterm);  // the oterm itself unless at a boundary
     static void get_rightside_loads(CDB_ATOM_ITERM* iterm, std::vector<CDB_ATOM_ITERM*>& out);
     static void get_local_loads(CDB_ATOM_OTERM* oterm, std::vector<CDB_ATOM_ITERM*>& out);
     static bool has_tepa_edge(CDB_ATOM_NODE* atom);

@@ -5,6 +5,7 @@
 #include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_tdb_api.h"
+#include "host/common/gen.h"
 #include "host/fitter/kora_labmgr_interface.h"
 #include "host/timing/pti.h"
 #include "ktl/ktl_enum_type.h"
@@ -24,6 +25,17 @@ std::string describe_link(const CDB_ATOM_ITERM* iterm) {
     return join("atom", driver->get_my_node()->get_id(), "port", driver->get_port_type(),
                 driver->get_port_index(), "inverted", iterm->is_inverted(), "global",
                 iterm->get_global_type(), "boundary port", iterm->get_boundary_port_id());
+}
+
+std::string describe_symbols(CDB_ATOM_NODE* atom) {
+    KORA_LABMGR_INTERFACE* lab_mgr = KORA_DESIGN::Get()->m_lab_mgr;
+    if (!lab_mgr->lut_is_slm(atom)) return "none";
+    std::vector<KSYM> symbols;
+    lab_mgr->take_slm_data(atom, &symbols);
+    lab_mgr->restore_slm_data(atom, symbols);
+    std::string text;
+    for (const KSYM& symbol : symbols) text += join(symbol.get_text());
+    return text;
 }
 
 void describe_delays(const TDB_NODE* node, std::string name, KORA_SNAPSHOT& facts) {
@@ -61,7 +73,7 @@ void describe_atom(CDB_ATOM_NODE* atom, const TDC_WNS_MAP& wns, KORA_SNAPSHOT& f
     int ale = -1, frag = -1;
     const int lab = design->GetAtomClusterID(atom, &ale, &frag);
     facts[name + " slot"] = join(lab, ale, frag);
-    facts[name + " symbols"] = join(design->lut_is_slm(atom));
+    facts[name + " symbols"] = describe_symbols(atom);
     if (atom->is_ff()) facts[name + " pulse width"] = join(KORA_DESIGN::get_pulse_width(atom).get());
     for (CDB_ATOM_ITERM* iterm : atom->iterms()) describe_input(iterm, name, wns, facts);
     for (CDB_ATOM_OTERM* oterm : atom->oterms()) {

@@ -1,4 +1,4 @@
-#include "host/gates/gate_functions.h"
+#include "host/gates/cdb_sgate_component.h"
 #include "host/samples/gate_design.h"
 #include "host/simulate/gate_simulator.h"
 
@@ -33,72 +33,146 @@ TEST(find_difference, reaches_states_behind_enables_and_clears) {
     EXPECT_THAT(find_difference(before, d.netlist()), HasSubstr("y is 0 instead of 1"));
 }
 
-// A RAM with registered outputs as a gate, and as the memory block that may take its place.
+// A memory block in place of a gate, fed by signals that are there already.
 class MEMORY_BLOCK {
 public:
-    MEMORY_BLOCK() {
-        const GATE_RAM_PORT port = {d.inputs("waddr", 3), d.inputs("data", 2),  d.input("we"),
-                                    d.input("clk"),       d.inputs("raddr", 3), 2};
-        ram = d.ram("ram", port);
-        q = d.regs("q", d.read_data(ram), {port.write_clock});
+    MEMORY_BLOCK(GATE_DESIGN& d, const char* mode)
+        : m_block(new CDB_SGATE_COMPONENT(CDB_SGATE_COMPONENT_ORVSYNCRAM)) {
+        d.netlist()->add_node(m_block, true);
+        set("OPERATION_MODE", mode);
+    }
+
+    void set(const std::string& parameter, const char* value) {
+        m_block->set_parameter(parameter, std::string(value));
+    }
+    void set_shape(const std::string& port, int width, int address_width) {
+        m_block->set_parameter("WIDTH_" + port, width);
+        m_block->set_parameter("WIDTHAD_" + port, address_width);
+    }
+    void connect(const std::string& port, const GATE_BUS& bus) {
+        for (size_t i = 0; i < bus.size(); ++i) bus[i].connect(m_block->make_port_iterm(port.c_str(), i));
+    }
+    void replace(const GATE_BUS& data, const std::string& port) {
+        for (size_t i = 0; i < data.size(); ++i) {
+            m_block->make_port_oterm(port.c_str(), i)->adopt_fanouts(data[i].driver(), false);
+        }
+    }
+
+private:
+    CDB_SGATE_COMPONENT* m_block;
+};
+
+enum READ_REGISTERS { BEHIND_DATA, BEHIND_DATA_OF_LATCHES, BEFORE_ADDRESS, IN_GATE };
+
+// A RAM with one write and one read port as a gate, and as the memory block that may take its place.
+class MEMORY {
+public:
+    MEMORY(READ_REGISTERS registers, CDB_RAM_READ_DURING_WRITE_BEHAVIOR behavior)
+        : port{d.inputs("waddr", 3), d.inputs("data", 2),  d.input("we"),
+               d.input("clk"),       d.inputs("raddr", 3), 2} {
+        GATE_RAM_PORT gate_port = port;
+        if (registers == IN_GATE) gate_port.read_controls = {port.write_clock};
+        if (registers == BEFORE_ADDRESS)
+            gate_port.read_address = d.regs("a", port.read_address, {port.write_clock});
+        CDB_SGATE_RAM* ram = nullptr;
+        if (registers == BEHIND_DATA_OF_LATCHES) {
+            gate_port.write_address = d.regs("wa", port.write_address, {port.write_clock});
+            gate_port.write_data = d.regs("wd", port.write_data, {port.write_clock});
+            gate_port.write_enable = d.reg("we_q", port.write_enable, {port.write_clock});
+            gate_port.write_clock = {};
+            ram = d.asynchronous_ram("ram", gate_port);
+        } else {
+            ram = d.ram("ram", gate_port);
+        }
+        ram->set_read_during_write(CDB_RAM_PORT_A, CDB_RAM_PORT_A, behavior);
+        q = d.read_data(ram);
+        if (registers == BEHIND_DATA || registers == BEHIND_DATA_OF_LATCHES)
+            q = d.regs("q", q, {port.write_clock});
         d.outputs("y", q);
     }
 
     void convert(const char* mixed_port_mode) {
-        CDB_SGATE_COMPONENT* block =
-            rtl_create_component_instance(nullptr, d.facade(), ram, CDB_SGATE_COMPONENT_ORVSYNCRAM, false);
-        d.netlist()->add_node(block, true);
-        const std::pair<const char*, int> SIZES[] = {{"WIDTH_A", 2}, {"WIDTHAD_A", 3}, {"NUMWORDS_A", 8},
-                                                     {"WIDTH_B", 2}, {"WIDTHAD_B", 3}, {"NUMWORDS_B", 8}};
-        for (const auto& [name, value] : SIZES) rtl_set_component_int_parameter(block, nullptr, name, value);
-        rtl_set_component_string_parameter(block, nullptr, "OPERATION_MODE", "DUAL_PORT");
-        rtl_set_component_string_parameter(block, nullptr, "READ_DURING_WRITE_MODE_MIXED_PORTS",
-                                           mixed_port_mode);
-        auto connect = [&](DB_INPUT_PORT_TYPE from, const char* port, int bit) {
-            rtl_connect_iterm_source_to_component(nullptr, ram->get_iterm_by_type(from, bit), block, port, 0,
-                                                  1, bit);
-        };
-        connect(DB_PORT_A_WRITE_CLOCK, "clock0", 0);
-        connect(DB_PORT_A_WRITE_ENABLE, "wren_a", 0);
-        for (int i = 0; i < 3; ++i) connect(DB_PORT_A_WRITE_ADDRESS, "address_a", i);
-        for (int i = 0; i < 3; ++i) connect(DB_PORT_A_READ_ADDRESS, "address_b", i);
-        for (int i = 0; i < 2; ++i) connect(DB_PORT_A_WRITE_DATA, "data_a", i);
-        for (int i = 0; i < 2; ++i) {
-            rtl_component_output_adopt_fanouts(nullptr, q[i].driver(), block, "q_b", 1, i);
-            opt_isolate_orphaned_gates_and_record_dffs(q[i].driver(), nullptr);
-        }
+        MEMORY_BLOCK block(d, "DUAL_PORT");
+        block.set("READ_DURING_WRITE_MODE_MIXED_PORTS", mixed_port_mode);
+        for (const char* name : {"A", "B"}) block.set_shape(name, 2, 3);
+        block.connect("clock0", {port.write_clock});
+        block.connect("wren_a", {port.write_enable});
+        block.connect("address_a", port.write_address);
+        block.connect("data_a", port.write_data);
+        block.connect("address_b", port.read_address);
+        block.replace(q, "q_b");
         d.netlist()->sweep();
     }
 
     GATE_DESIGN d;
-    CDB_SGATE_SYNCHRONOUS_RAM* ram;
+
+private:
+    GATE_RAM_PORT port;
     GATE_BUS q;
 };
 
 TEST(find_difference, counts_a_broken_promise_only_where_one_was_given) {
+    constexpr auto OLD = CDB_RAM_READ_OLD_DATA, ANY = CDB_RAM_READ_DONT_CARE;
     struct {
+        READ_REGISTERS registers;
         CDB_RAM_READ_DURING_WRITE_BEHAVIOR behavior;
         const char* mode;
         const char* expected;
     } const CASES[] = {
-        {CDB_RAM_READ_OLD_DATA, "OLD_DATA", ""},
-        {CDB_RAM_READ_OLD_DATA, "DONT_CARE", " is x instead of "},
-        {CDB_RAM_READ_DONT_CARE, "DONT_CARE", ""},
-        {CDB_RAM_READ_DONT_CARE, "OLD_DATA", ""},
+        {BEHIND_DATA, OLD, "OLD_DATA", ""},
+        {BEHIND_DATA, OLD, "DONT_CARE", "y.* is x instead of .*"},
+        {BEHIND_DATA, ANY, "DONT_CARE", ""},
+        {BEHIND_DATA, ANY, "OLD_DATA", ""},
+        {BEHIND_DATA_OF_LATCHES, OLD, "OLD_DATA", ""},
+        {BEHIND_DATA_OF_LATCHES, ANY, "DONT_CARE", ""},
+        // With its address in a register, the gate shows the new word right after the edge.
+        {BEFORE_ADDRESS, OLD, "OLD_DATA", "y.* is [01] instead of .*"},
+        {BEFORE_ADDRESS, ANY, "DONT_CARE", ""},
+        {IN_GATE, OLD, "DONT_CARE", "y.* is x instead of .*"},
+        {IN_GATE, ANY, "DONT_CARE", ""},
     };
     for (const auto& c : CASES) {
-        MEMORY_BLOCK block;
-        block.ram->set_read_during_write(CDB_RAM_PORT_A, CDB_RAM_PORT_A, c.behavior);
-        GATE_SIMULATOR before(block.d.netlist());
-        block.convert(c.mode);
-        ASSERT_EQ(block.ram->has_fanout(), false);
-        const std::string difference = find_difference(before, block.d.netlist());
-        if (*c.expected) {
-            EXPECT_THAT(difference, HasSubstr(c.expected)) << c.behavior << c.mode;
-        } else {
-            EXPECT_EQ(difference, "") << c.behavior << c.mode;
-        }
+        MEMORY memory(c.registers, c.behavior);
+        GATE_SIMULATOR before(memory.d.netlist());
+        memory.convert(c.mode);
+        EXPECT_THAT(find_difference(before, memory.d.netlist()), testing::MatchesRegex(c.expected))
+            << c.registers << c.behavior << c.mode;
     }
+}
+
+// The gate lets port B win when both write one word; a block leaves that open.
+TEST(find_difference, expects_nothing_of_a_word_that_two_ports_write) {
+    GATE_DESIGN d;
+    const GATE_SIGNAL clk = d.input("clk");
+    GATE_RAM_PORT ports[2];
+    for (const int p : {0, 1}) {
+        const std::string name = p == 0 ? "a" : "b";
+        const GATE_BUS address = d.inputs(name + "_address", 3);
+        ports[p] = {address, d.inputs(name + "_data", 2), d.input(name + "_we"), clk, address, 2};
+    }
+    CDB_SGATE_RAM* ram = d.ram("ram", ports[0], ports[1]);
+    GATE_BUS q[2];
+    for (const CDB_RAM_PORT_ENUM p : {CDB_RAM_PORT_A, CDB_RAM_PORT_B}) {
+        const std::string name = p == CDB_RAM_PORT_A ? "qa" : "qb";
+        ram->set_read_during_write(p, p, CDB_RAM_READ_NEW_DATA);
+        ram->set_read_during_write(p, p == CDB_RAM_PORT_A ? CDB_RAM_PORT_B : CDB_RAM_PORT_A,
+                                   CDB_RAM_READ_DONT_CARE);
+        q[p] = d.regs(name, d.read_data(ram, p), {clk});
+        d.outputs(name + "_out", q[p]);
+    }
+    GATE_SIMULATOR before(d.netlist());
+
+    MEMORY_BLOCK block(d, "BIDIR_DUAL_PORT");
+    block.connect("clock0", {clk});
+    for (const int p : {0, 1}) {
+        const std::string name = p == 0 ? "a" : "b";
+        block.set_shape(p == 0 ? "A" : "B", 2, 3);
+        block.connect("address_" + name, ports[p].write_address);
+        block.connect("data_" + name, ports[p].write_data);
+        block.connect("wren_" + name, {ports[p].write_enable});
+        block.replace(q[p], "q_" + name);
+    }
+    EXPECT_EQ(find_difference(before, d.netlist()), "");
 }
 
 TEST(find_difference, says_when_there_was_nothing_to_compare) {

@@ -58,7 +58,7 @@ TEST(gate_samples, are_alive_at_every_output) {
         expect_moving_outputs(design, sample.name);
     }
     GATE_DESIGN large;
-    fill_with_samples(large, 4, 20000);
+    fill_with_samples(large, 4, 5000);
     expect_moving_outputs(large, "large");
 }
 

@@ -25,23 +25,30 @@ static bool is_multiplexer(CDB_SGATE_NODE* node) {
     return static_cast<CDB_SGATE_OPERATOR*>(node)->get_operator_type() == CDB_SGATE_OPERATOR::MULTIPLEXER;
 }
 
-// The gates that go when this one does: the gate itself and, for a register, the multiplexers
-// through which it only holds its own value. Empty while something else reads it.
+// The gates that go when this one does: the gate itself and, for a register, the multiplexers through which
+// it only holds its own value. Empty while something else reads it. Follows each load to its end before it
+// looks at the next one, so that a register with many readers costs no more than one with few.
 static std::vector<CDB_SGATE_NODE*> collect_unread(CDB_SGATE_NODE* node) {
     if (!node->has_fanout()) return {node};
     if (!sutil_is_a_dff(node)) return {};
+    struct PLACE {
+        const CDB_SGATE_OTERM* oterm;
+        unsigned next_load;
+    };
     std::vector<CDB_SGATE_NODE*> gates = {node};
-    for (size_t next = 0; next < gates.size(); ++next) {
-        for (unsigned o = 0; o < gates[next]->get_oterm_count(); ++o) {
-            const CDB_SGATE_OTERM* oterm = gates[next]->get_oterm(o);
-            for (unsigned i = 0; i < oterm->get_fanout_count(); ++i) {
-                const CDB_SGATE_ITERM* load = oterm->get_fanout(i);
-                if (load == sutil_get_dff_data(node)) continue;
-                CDB_SGATE_NODE* reader = load->get_my_node();
-                if (!is_multiplexer(reader)) return {};
-                if (std::find(gates.begin(), gates.end(), reader) == gates.end()) gates.push_back(reader);
-            }
+    std::vector<PLACE> path = {{node->get_oterm(0), 0}};
+    while (!path.empty()) {
+        const CDB_SGATE_ITERM* load = path.back().oterm->get_fanout(path.back().next_load++);
+        if (!load) {
+            path.pop_back();
+            continue;
         }
+        if (load == sutil_get_dff_data(node)) continue;
+        CDB_SGATE_NODE* reader = load->get_my_node();
+        if (!is_multiplexer(reader)) return {};
+        if (std::find(gates.begin(), gates.end(), reader) != gates.end()) continue;
+        gates.push_back(reader);
+        path.push_back({reader->get_oterm(0), 0});
     }
     return gates;
 }

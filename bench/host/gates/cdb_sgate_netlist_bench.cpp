@@ -40,20 +40,23 @@ void sweep_nothing(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
-// Every register leaves the one clock, in the order of the netlist.
-void isolate_registers(benchmark::State& state) {
+// A memory of registers, 8 bits to a word, of which nothing is read any more.
+void isolate_register_bank(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
         auto design = std::make_unique<GATE_DESIGN>();
-        const GATE_SIGNAL clock = design->input("clk");
-        const GATE_BUS registers = design->regs("r", GATE_BUS(state.range(0), clock), {clock});
+        GATE_SITE site(*design, "bank", design->input("clk"));
+        site.address_width = state.range(0);
+        GATE_BUS data;
+        site.outputs = [&data](const std::string&, const GATE_BUS& q) { data = q; };
+        find_gate_sample("register_bank_with_hold")->build(site);
         state.ResumeTiming();
-        for (GATE_SIGNAL dff : registers) opt_isolate_orphaned_gates_and_record_dffs(dff.driver(), nullptr);
+        for (GATE_SIGNAL bit : data) opt_isolate_orphaned_gates_and_record_dffs(bit.driver(), nullptr);
         state.PauseTiming();
         design.reset();
         state.ResumeTiming();
     }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
+    state.SetItemsProcessed(state.iterations() * (8 << state.range(0)));
 }
 
 void simulate_a_cycle(benchmark::State& state) {
@@ -70,7 +73,7 @@ void sizes(benchmark::internal::Benchmark* bench) {
 BENCHMARK(build_and_delete)->Apply(sizes);
 BENCHMARK(walk)->Apply(sizes);
 BENCHMARK(sweep_nothing)->Apply(sizes);
-BENCHMARK(isolate_registers)->Apply(sizes)->Iterations(3);
+BENCHMARK(isolate_register_bank)->Arg(8)->Arg(12)->Arg(16)->Iterations(3)->Unit(benchmark::kMillisecond);
 BENCHMARK(simulate_a_cycle)->Apply(sizes);
 
 }  // namespace

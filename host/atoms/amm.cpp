@@ -22,6 +22,7 @@ void AMM_ATOM_MOD_UTILITY::give_name_back(HDB_INSTANCE_NAME* name) {
     if (base.find('~') == std::string::npos) return;  // no name that is ever made here
     const std::size_t end = base.find_last_not_of("0123456789");
     if (end + 1 < base.size() && base[end] == '_') base.resize(end);
+    name->unset_own_options();  // the next atom of this name starts without any
     m_free_names[{name->get_parent(0), base}].push_back(name);
 }
 

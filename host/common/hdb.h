@@ -46,6 +46,7 @@ public:
 
     void set_option(ACF_VARIABLE_TYPE_ENUM variable, int value);
     void unset_option(ACF_VARIABLE_TYPE_ENUM variable);
+    void unset_own_options() { m_options.reset(); }
 
     // Copies the options set on the first itself, not the derived ones.
     static void duplicate_option(const HDB_OPTION_TARGET* from, HDB_OPTION_TARGET* to);

@@ -79,6 +79,17 @@ TEST(EditUtility, names_do_not_pile_up) {
     EXPECT_EQ(n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X")->get_instance_name()->get_unit_name(), "r~X");
 }
 
+TEST(EditUtility, options_of_a_deleted_atom_do_not_reach_the_next_one) {
+    SMALL_NETLIST n;
+    CDB_ATOM_NODE* tmpl = n.lut("r");
+    CDB_ATOM_NODE* atom = n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X");
+    HDB_INSTANCE_NAME* name = atom->get_instance_name();
+    name->set_option(ACF_MAX_FANOUT, 5);
+    n.amu.delete_atom(atom);
+    ASSERT_EQ(n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X")->get_instance_name(), name);
+    EXPECT_EQ(HDB_DERIVED_OPTION<2>::get_single_option(name, ACF_MAX_FANOUT, true), nullptr);
+}
+
 TEST(EditUtility, duplicates) {
     SMALL_NETLIST n;
     OBSERVER observer(n.amu);

@@ -41,7 +41,11 @@ std::map<std::string, std::vector<int>> edit(bool with_skews) {
     for (CDB_ATOM_NODE* atom : design.netlist()->nodes(CDB_TRAVERSE::LOCAL)) {
         if (atom->is_ff()) ffs.push_back(atom);
     }
-    amu->dup_oterm(ffs[0]->get_own_oterm(), {});  // still queued in taint mode
+    const auto share_loads = [amu](CDB_ATOM_NODE* ff) {
+        CDB_ATOM_OTERM* driver = ff->get_own_oterm();
+        return amu->dup_oterm(driver, {driver->get_first_fanout(CDB_TRAVERSE::LOCAL)});
+    };
+    for (CDB_ATOM_NODE* ff : ffs) share_loads(ff);  // in taint mode the copies are still queued
     if (with_skews) {
         KORA_RACAD_MGR::apply_racad(true);
         KORA_RACAD_MGR::apply_racad(true);  // nothing more to do
@@ -50,9 +54,7 @@ std::map<std::string, std::vector<int>> edit(bool with_skews) {
         EXPECT_GT(skewed, 20);
     }
     for (size_t i = 0; i + 2 < ffs.size(); i += 3) {
-        CDB_ATOM_OTERM* driver = ffs[i]->get_own_oterm();
-        CDB_ATOM_OTERM* copy = amu->dup_oterm(driver, {driver->get_first_fanout(CDB_TRAVERSE::LOCAL)});
-        amu->dup_oterm(copy, {});
+        if (ffs[i]->has_fanout()) amu->dup_oterm(share_loads(ffs[i]), {});
         amu->create_ff_node(ffs[i + 1], "NEW");
         if (!ffs[i + 2]->has_fanout()) amu->delete_node(ffs[i + 2]);
         amu->delete_node(amu->dup_oterm(ffs[i + 1]->get_own_oterm(), {})->get_my_node());

@@ -105,14 +105,6 @@ void full_update(benchmark::State& state) {
     for (auto _ : state) design.timing()->full_update_timing(true);
 }
 
-void apply_and_remove_skews(benchmark::State& state) {
-    get_design(state, false);
-    for (auto _ : state) {
-        KORA_RACAD_MGR::apply_racad(true);
-        KORA_RACAD_MGR::remove_racad();
-    }
-}
-
 // Edits that the graph follows at once, and queued ones.
 void run_all(int size) {
     const auto add = [size](const char* name, auto run, auto... mode) {
@@ -124,7 +116,6 @@ void run_all(int size) {
     add("re_source_and_ask", re_source_and_ask, false);
     add("duplicate_and_ask", duplicate_and_ask, false);
     add("full_update", full_update);
-    add("apply_and_remove_skews", apply_and_remove_skews);
     add("move_and_ask/queued", move_and_ask, true);
     add("re_source_and_ask/queued", re_source_and_ask, true);
     add("duplicate_and_ask/queued", duplicate_and_ask, true);

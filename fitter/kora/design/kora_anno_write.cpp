@@ -135,13 +135,12 @@ void KORA_ANNO::annotate_edge_delays() {
     if (m_show_anno) kora_msg_debug("Annotated %d edges with FDI delays", count);
 }
 
-// Outside place-fixup, connections between atoms with a slot of their own keep the host's delays.
+// Connections between atoms with a slot of their own keep the host's delays; but in place-fixup, where
+// estimates start from the real delays, all those of cells follow the estimates.
 bool KORA_ANNO::may_annotate(const CDB_ATOM_NODE* source, const CDB_ATOM_NODE* load) const {
     if (!source || !load) return false;
-    if (!KORA_DESIGN::Get()->m_is_place_fixup) return is_unplaced(source) || is_unplaced(load);
-    kora_require(source->is_lcell_comb() || source->is_ff() || load->is_lcell_comb() || load->is_ff(),
-                 "atom->is_lcell_comb() || atom->is_ff()");
-    return true;
+    if (!KORA_DESIGN::Get()->m_is_place_fixup || !m_anno_rf) return is_unplaced(source) || is_unplaced(load);
+    return source->is_lcell_comb() || source->is_ff() || load->is_lcell_comb() || load->is_ff();
 }
 
 // Only the listed loads' edges are looked at, however many loads their driver has.

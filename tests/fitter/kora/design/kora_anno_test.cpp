@@ -129,7 +129,9 @@ protected:
     void begin(KORA_STRATEGY_TYPE stage, DEV_FAMILY_ENUM family = DEV_FAMILY_KELVO) {
         m_design = std::make_unique<ATOM_DESIGN>(family);
         const ATOM_CONTROLS controls = {m_design->clock("clk", 2000)};
-        m_first = m_design->reg("first", m_design->input("in"), controls);
+        CDB_ATOM_NODE* input = m_design->input("in");
+        m_through = m_design->output("through", input);
+        m_first = m_design->reg("first", input, controls);
         m_lut = m_design->lut("lut", "!A", {m_first});
         m_packed = m_design->reg("packed", m_lut, controls);
         m_far = m_design->reg("far", m_lut, controls);
@@ -149,7 +151,9 @@ protected:
 
     KORA_TDB_API* timing() { return m_session->timing(); }
     static CDB_ATOM_ITERM* in(CDB_ATOM_NODE* atom) {
-        return atom->get_input_term_by_type(atom->is_ff() ? DB_DATAIN : DB_DATAA);
+        return atom->get_input_term_by_type(atom->is_pin()  ? DB_PIN_IN
+                                            : atom->is_ff() ? DB_DATAIN
+                                                            : DB_DATAA);
     }
     TDB_NODE* node(CDB_ATOM_NODE* atom) { return timing()->get_tdb_node_from_iterm(in(atom)); }
     TDB_EDGE* edge(CDB_ATOM_NODE* load) { return timing()->get_input_ic_edge(node(load)); }
@@ -167,7 +171,7 @@ protected:
 
     std::unique_ptr<ATOM_DESIGN> m_design;
     std::unique_ptr<KORA_SESSION> m_session;
-    CDB_ATOM_NODE *m_first, *m_lut, *m_packed, *m_far;
+    CDB_ATOM_NODE *m_through, *m_first, *m_lut, *m_packed, *m_far;
 };
 
 TEST_F(KORA_ANNO_TEST, noted_delays_between_two_points_win_over_the_model) {
@@ -260,6 +264,24 @@ TEST_F(KORA_ANNO_TEST, edits_of_a_routed_design_start_from_its_real_delays) {
     timing()->set_annotation_delta(node(m_far), 30, 40, false);
     EXPECT_EQ(timing()->get_full_annotation_delta(node(m_far)),
               (KORA_TDB_4_DELAY{30, 500 - estimate, 40, 450 - estimate}));
+}
+
+TEST_F(KORA_ANNO_TEST, what_a_routed_design_cannot_estimate_keeps_its_delay) {
+    const KORA_TDB_4_DELAY real = {77, 77, 77, 77};
+    SNAPBUILD_OP::set_place_fixup(true);
+    begin(KORA_POST_QUENCH);
+    write(m_through, real);
+    timing()->annotate_edge_delays(m_through);  // no cell at either end
+    EXPECT_EQ(delays(m_through), real);
+    m_session.reset();
+    m_design.reset();
+
+    begin(KORA_PRE_APL_BLE);  // estimates know no places
+    for (CDB_ATOM_NODE* atom : {m_lut, m_far}) atom->set_location_index(0, atom->get_id());
+    write(m_far, real);
+    timing()->full_update_timing(true);
+    timing()->annotate_edge_delays(m_far);
+    EXPECT_EQ(delays(m_far), real);
 }
 
 TEST_F(KORA_ANNO_TEST, an_ordinary_run_keeps_no_differences) {

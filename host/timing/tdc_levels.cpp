@@ -57,20 +57,27 @@ bool TDC_LEVELS::compute_levels() {
 
 // Within a level by id: neighbours in memory then follow each other in a sweep.
 void TDC_LEVELS::sort_nodes() {
-    m_level_starts.clear();
+    std::vector<std::size_t> starts;  // of the levels in the order, and its end
     for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
         if (!m_graph.get_node(id)) continue;
         const std::size_t level = m_levels[id];
-        if (m_level_starts.size() < level + 2) m_level_starts.resize(level + 2, 0);
-        ++m_level_starts[level + 1];
+        if (starts.size() < level + 2) starts.resize(level + 2, 0);
+        ++starts[level + 1];
     }
-    for (std::size_t level = 1; level < m_level_starts.size(); ++level) {
-        m_level_starts[level] += m_level_starts[level - 1];
+    for (std::size_t level = 1; level < starts.size(); ++level) starts[level] += starts[level - 1];
+
+    m_sections.clear();
+    for (std::size_t level = 1; level < starts.size(); ++level) {
+        const bool is_shared = starts[level] - starts[level - 1] >= MIN_NODES_TO_SHARE;
+        if (!is_shared && !m_sections.empty() && !m_sections.back().is_shared) {
+            m_sections.back().end = starts[level];
+        } else {
+            m_sections.push_back({starts[level - 1], starts[level], is_shared});
+        }
     }
-    m_order.resize(m_level_starts.empty() ? 0 : m_level_starts.back());
-    std::vector<std::size_t> next = m_level_starts;
+    m_order.resize(starts.empty() ? 0 : starts.back());
     for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
-        if (m_graph.get_node(id)) m_order[next[m_levels[id]]++] = id;
+        if (m_graph.get_node(id)) m_order[starts[m_levels[id]]++] = id;
     }
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <algorithm>
-#include <barrier>
+#include <atomic>
 #include <climits>
 #include <thread>
 #include <unordered_set>
@@ -36,7 +36,15 @@ public:
     bool can_sweep() const { return !m_order.empty(); }
 
 private:
-    static constexpr std::size_t MIN_NODES_TO_SHARE = 20000;  // in one level
+    static constexpr std::size_t MIN_NODES_TO_SHARE = 100000;  // in one level
+    static constexpr std::size_t SHARE = 2000;                 // nodes that a thread takes at a time
+
+    // Places in the order that hold one large level, to be shared, or small ones in a row, for one thread.
+    struct SECTION {
+        std::size_t begin;
+        std::size_t end;
+        bool is_shared;
+    };
 
     bool counts(const TDB_EDGE& edge) const { return !edge.is_at_keeper() && !is_left_out(edge); }
     bool compute_levels();
@@ -46,41 +54,41 @@ private:
 
     const TDB_NETLIST& m_graph;
     TDB_SLOTS<int> m_levels;
-    std::vector<unsigned> m_order;            // nodes by level, then id, as of the last rebuild
-    std::vector<std::size_t> m_level_starts;  // places in the order, and its end
+    std::vector<unsigned> m_order;  // nodes by level, then id, as of the last rebuild
+    std::vector<SECTION> m_sections;
     std::unordered_set<unsigned> m_left_out;  // edges
 };
 
 template <class CALL>
 void TDC_LEVELS::sweep(bool from_highest, const CALL& call) const {
-    const int levels = int(m_level_starts.size()) - 1;
-    const auto get_start = [&](int step) { return m_level_starts[from_highest ? levels - 1 - step : step]; };
-    const auto get_size = [&](int step) {
-        const int level = from_highest ? levels - 1 - step : step;
-        return m_level_starts[level + 1] - m_level_starts[level];
+    // A section begins when all of the one before is done. Nobody waits for a thread that has no share.
+    struct PROGRESS {
+        std::atomic<std::size_t> taken = 0;
+        std::atomic<std::size_t> done = 0;
     };
-    std::size_t largest = 0;
-    for (int step = 0; step < levels; ++step) largest = std::max(largest, get_size(step));
-    const int threads = largest < MIN_NODES_TO_SHARE ? 1 : PUT_PROCESSOR_MANAGER::get_max_threads(INT_MAX);
-
-    std::barrier level_done(threads);
-    const auto work = [&](int thread) {
+    std::vector<PROGRESS> progress(m_sections.size());
+    const auto work = [&] {
         CALL own_call = call;
-        for (int step = 0; step < levels;) {
-            // Small levels in a row are left to one thread, which needs no barrier between them.
-            const bool is_shared = threads > 1 && get_size(step) >= MIN_NODES_TO_SHARE;
-            do {
-                const std::size_t size = get_size(step);
-                const std::size_t begin = is_shared ? size * thread / threads : 0;
-                const std::size_t end = is_shared ? size * (thread + 1) / threads : thread == 0 ? size : 0;
-                for (std::size_t i = begin; i < end; ++i) own_call(m_order[get_start(step) + i]);
-                ++step;
-            } while (!is_shared && step < levels && (threads == 1 || get_size(step) < MIN_NODES_TO_SHARE));
-            level_done.arrive_and_wait();
+        for (std::size_t step = 0; step < m_sections.size(); ++step) {
+            const SECTION& section = m_sections[from_highest ? m_sections.size() - 1 - step : step];
+            const std::size_t size = section.end - section.begin;
+            const std::size_t share = section.is_shared ? SHARE : size;
+            PROGRESS& now = progress[step];
+            for (std::size_t first; (first = now.taken.fetch_add(share)) < size;) {
+                const std::size_t last = std::min(first + share, size);
+                for (std::size_t i = first; i < last; ++i) {
+                    own_call(m_order[from_highest ? section.end - 1 - i : section.begin + i]);
+                }
+                if (now.done.fetch_add(last - first) + last - first == size) now.done.notify_all();
+            }
+            for (std::size_t done; (done = now.done.load()) < size;) now.done.wait(done);
         }
     };
+    const bool is_large =
+        std::any_of(m_sections.begin(), m_sections.end(), [](const SECTION& i) { return i.is_shared; });
     std::vector<std::thread> others;
-    for (int thread = 1; thread < threads; ++thread) others.emplace_back(work, thread);
-    work(0);
+    for (int i = is_large ? PUT_PROCESSOR_MANAGER::get_max_threads(INT_MAX) : 1; i > 1; --i)
+        others.emplace_back(work);
+    work();
     for (std::thread& other : others) other.join();
 }

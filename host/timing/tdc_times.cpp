@@ -279,7 +279,7 @@ void TDC_TIMES::spread_clocks() {
 void TDC_TIMES::work_in_changes() {
     const TDB_NETLIST::CHANGES changes = m_graph.take_changes();
     // Beyond some share of the design, a sweep over all of it is faster.
-    if (m_needs_full_update || changes.nodes.size() > m_graph.get_node_count() / 8 + 100) {
+    if (m_needs_full_update || changes.nodes.size() > m_graph.get_node_count() / 100 + 100) {
         return compute_all(!changes.is_structural && m_levels.can_sweep());
     }
     if (changes.is_structural && !m_levels.add_edges(changes.edges)) return compute_all(false);

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "host/timing/rtm.h"
 #include "host/timing/tdc_times.h"
 #include "tests/host/timing/timing_design.h"
 
@@ -130,6 +131,17 @@ void worst_nodes(benchmark::State& state) {
     }
 }
 
+void clock_skews(benchmark::State& state) {
+    LARGE_DESIGN& design = get_design(int(state.range(0)));
+    RTM_UTILITY& utility = *tdc_get_accessories()->get_rtm_utility();
+    for (auto _ : state) {
+        utility.prepare();
+        utility.compute_skews();
+    }
+    utility.prepare();
+    design.incr().get_wns_map();
+}
+
 void run_all(int size) {
     const std::pair<const char*, void (*)(benchmark::State&)> all[] = {
         {"full_analysis", full_analysis},
@@ -137,6 +149,7 @@ void run_all(int size) {
         {"re_source_and_ask", re_source_and_ask},
         {"duplicate_register_and_ask", duplicate_register_and_ask},
         {"worst_nodes", worst_nodes},
+        {"clock_skews", clock_skews},
     };
     for (const auto& [name, run] : all)
         benchmark::RegisterBenchmark(name, run)->Arg(size)->Unit(benchmark::kMicrosecond);

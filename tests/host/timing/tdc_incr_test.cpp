@@ -199,7 +199,7 @@ TEST(TDC_INCR, loop_for_a_while) {
 TEST(TDC_INCR, many_threads) {
     PATH d;
     std::vector<CDB_ATOM_NODE*> ends;
-    for (int i = 0; i < 25000; ++i) {
+    for (int i = 0; i < 40000; ++i) {
         const std::string name = std::to_string(i);
         CDB_ATOM_NODE* start = d.reg("s" + name, nullptr, d.clk);
         start->set_placement(1, 1);

@@ -10,6 +10,7 @@
 #include "ktl/ktl_bool_vector.h"
 #include "ktl/ktl_enum_type.h"
 #include "tests/host/atoms/small_netlist.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -165,11 +166,9 @@ std::string read(const std::string& path) {
 }
 
 std::string dump(SMALL_NETLIST& n) {
-    const std::string path = testing::TempDir() + "atoms_" + std::to_string(::getpid()) + ".txt";
-    CUT_ATOM_DUMPER(nullptr).dump_atom_netlist(FIO_PATH(path), n.netlist.get(), true);
-    const std::string text = read(path);
-    osi_native_remove(path.c_str());
-    return text;
+    const SCRATCH_FOLDER folder;
+    CUT_ATOM_DUMPER(nullptr).dump_atom_netlist(FIO_PATH(folder / "atoms"), n.netlist.get(), true);
+    return read(folder / "atoms");
 }
 
 void build_for_dump(SMALL_NETLIST& n) {

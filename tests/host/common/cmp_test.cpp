@@ -2,6 +2,7 @@
 
 #include "host/common/hdb.h"
 #include "host/common/khd.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -47,7 +48,8 @@ TEST(CMP, partitions) {
 }
 
 TEST(CMP, a_directory_for_each_partition) {
-    gen_set_project_dir_path(testing::TempDir());
+    const SCRATCH_FOLDER project;
+    gen_set_project_dir_path(project.path());
     CMP_FACADE facade(DEV_FAMILY_TESKA, "AUTO");
     KHD_PARTITION_MODEL* model = KHD_ROOT::get()->get_partition_model("");
     for (const char* instance : {"a", "top", "a|b", "a/b"}) {

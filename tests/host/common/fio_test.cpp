@@ -2,6 +2,8 @@
 
 #include <filesystem>
 
+#include "tests/scratch_folder.h"
+
 namespace {
 
 TEST(FIO, full_and_relative_paths) {
@@ -26,8 +28,8 @@ TEST(FIO, full_and_relative_paths) {
 }
 
 TEST(FIO, files) {
-    const std::string directory = testing::TempDir() + "fio_test";
-    std::filesystem::remove_all(directory);
+    const SCRATCH_FOLDER scratch;
+    const std::string directory = scratch / "new";
     EXPECT_FALSE(FIO_FILE_SYSTEM::exists(directory));
     EXPECT_EQ(FIO_FILE_SYSTEM::mkdir(directory), 0);
     EXPECT_NE(FIO_FILE_SYSTEM::mkdir(directory), 0);

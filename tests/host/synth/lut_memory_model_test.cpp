@@ -1,5 +1,6 @@
 #include "host/synth/mif.h"
 #include "tests/host/synth/model_bench.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -49,7 +50,8 @@ TEST(orvdpram_model, address_register_and_its_clear) {
 TEST(lpm_rom_model, registers_before_and_behind_the_words) {
     KTL_BOOL_VECTOR bits(2 * 4);  // word w holds w
     for (unsigned one : {1u, 3u, 6u, 7u}) bits.assign(one, one, true);
-    const std::string file = testing::TempDir() + "lpm_rom.mif";
+    const SCRATCH_FOLDER folder;
+    const std::string file = folder / "lpm_rom.mif";
     ASSERT_TRUE(sutil_write_mif(file, 2, 4, bits));
 
     const struct {

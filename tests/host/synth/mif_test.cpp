@@ -7,19 +7,16 @@
 #include "host/common/fio.h"
 #include "host/common/msg.h"
 #include "host/samples/gate_design.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
 // Each test works in a project directory of its own.
 class mif : public testing::Test {
 protected:
-    mif() : m_directory(testing::TempDir() + testing::UnitTest::GetInstance()->current_test_info()->name()) {
-        std::filesystem::remove_all(m_directory);
-        std::filesystem::create_directory(m_directory);
-        gen_set_project_dir_path(m_directory);
-    }
+    mif() { gen_set_project_dir_path(m_folder.path()); }
 
-    void write(const std::string& text) { std::ofstream(m_directory + "/a.mif") << text; }
+    void write(const std::string& text) { std::ofstream(m_folder / "a.mif") << text; }
 
     // The words as numbers, or the complaint.
     std::string read(unsigned width, unsigned depth) {
@@ -39,7 +36,7 @@ protected:
         return words;
     }
 
-    std::string m_directory;
+    SCRATCH_FOLDER m_folder;
 };
 
 TEST_F(mif, is_written_word_by_word_with_the_highest_bit_first) {
@@ -47,7 +44,7 @@ TEST_F(mif, is_written_word_by_word_with_the_highest_bit_first) {
     for (unsigned one : {1u, 3u, 4u}) bits.assign(one, one, true);
     ASSERT_TRUE(sutil_write_mif("a.mif", 2, 3, bits));
     std::stringstream text;
-    text << std::ifstream(m_directory + "/a.mif").rdbuf();
+    text << std::ifstream(m_folder / "a.mif").rdbuf();
     EXPECT_EQ(text.str(),
               "WIDTH=2;\nDEPTH=3;\n\nADDRESS_RADIX=UNS;\nDATA_RADIX=BIN;\n\n"
               "CONTENT BEGIN\n\t0 : 10;\n\t1 : 11;\n\t2 : 00;\nEND;\n");
@@ -96,9 +93,9 @@ TEST_F(mif, is_refused_with_the_line_of_the_fault) {
         write(c.text);
         EXPECT_THAT(read(2, 4), testing::StartsWith(c.complaint));
     }
-    std::filesystem::remove(m_directory + "/a.mif");
+    std::filesystem::remove(m_folder / "a.mif");
     EXPECT_EQ(read(2, 4), "a.mif: can't be read");
-    std::filesystem::create_directory(m_directory + "/a.mif");
+    std::filesystem::create_directory(m_folder / "a.mif");
     EXPECT_EQ(read(2, 4), "a.mif: can't be read");
 }
 

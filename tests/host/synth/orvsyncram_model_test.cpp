@@ -1,5 +1,6 @@
 #include "host/synth/mif.h"
 #include "tests/host/synth/model_bench.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -150,7 +151,8 @@ TEST(orvsyncram_model, output_clear_means_the_last_register) {
 TEST(orvsyncram_model, power_up_contents) {
     KTL_BOOL_VECTOR bits(4 * 2);  // two words of 4 bits, 0011 and 1000
     for (unsigned one : {0u, 2u, 7u}) bits.assign(one, one, true);
-    const std::string file = testing::TempDir() + "power_up.mif";
+    const SCRATCH_FOLDER folder;
+    const std::string file = folder / "power_up.mif";
     ASSERT_TRUE(sutil_write_mif(file, 4, 2, bits));
 
     // The file is narrower than the port, and shorter than the memory.

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <mutex>
+#include <optional>
 #include <string_view>
 #include <unordered_map>
 
@@ -24,10 +25,21 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(first, text.find_last_not_of(blanks) - first + 1);
 }
 
-[[noreturn]] void refuse_settings_file(const std::string& path, const std::string& why) {
-    std::fprintf(stderr, "Error: settings file \"%s\": %s\n", path.c_str(), why.c_str());
-    std::exit(EXIT_FAILURE);
+// Ends the process without destructors: threads may be at work, or a library half loaded.
+[[noreturn]] void fail(const std::string& message) {
+    std::fflush(nullptr);
+    std::fprintf(stderr, "Error: %s\n", message.c_str());
+    std::_Exit(EXIT_FAILURE);
 }
+
+[[noreturn]] void refuse_settings_file(const std::string& path, const std::string& why) {
+    fail("settings file \"" + path + "\": " + why);
+}
+
+struct SETTING {
+    std::string text;
+    bool is_from_file = false;
+};
 
 // The one store. Made on first use, also by static initialisers, and never destroyed.
 class SETTINGS {
@@ -37,21 +49,19 @@ public:
         return *settings;
     }
 
-    // False when the setting is not set.
-    bool find(std::string_view name, std::string* text) {
+    // Empty when the setting is not set.
+    std::optional<SETTING> find(std::string_view name) {
         std::lock_guard lock(m_mutex);
-        const auto found = m_texts.find(name);
-        if (found == m_texts.end()) return false;
-        *text = found->second;
-        return true;
+        const auto found = m_settings.find(name);
+        return found == m_settings.end() ? std::nullopt : std::optional(found->second);
     }
 
-    void set(std::string_view name, std::string_view text) {
+    void set(std::string_view name, std::string_view text, bool is_from_file) {
         std::lock_guard lock(m_mutex);
         if (text.empty()) {
-            m_texts.erase(std::string(name));
+            m_settings.erase(std::string(name));
         } else {
-            m_texts[std::string(name)] = text;
+            m_settings[std::string(name)] = {std::string(text), is_from_file};
         }
     }
 
@@ -72,50 +82,59 @@ private:
             if (equals == std::string_view::npos || name.empty()) {
                 refuse_settings_file(path, "line " + std::to_string(number) + " is not \"name = value\"");
             }
-            set(name, trimmed(text.substr(equals + 1)));
+            set(name, trimmed(text.substr(equals + 1)), true);
         }
         if (file.bad()) refuse_settings_file(path, "cannot be read");
     }
 
     std::mutex m_mutex;
-    std::unordered_map<std::string, std::string, NAME_HASH, std::equal_to<>> m_texts;
+    std::unordered_map<std::string, SETTING, NAME_HASH, std::equal_to<>> m_settings;
 };
 
+// What stands in for a text without a meaning. A user's slip must not go unnoticed for hours.
+template <typename VALUE>
+VALUE get_stand_in(const char* name, const SETTING& setting, VALUE def, const char* expected) {
+    if (!setting.is_from_file) return def;
+    fail("setting '" + std::string(name) + "' is '" + setting.text + "', but must be " + expected);
+}
+
 template <typename NUMBER>
-NUMBER get_number(const char* name, NUMBER def) {
-    std::string text;
-    if (!SETTINGS::get().find(name, &text)) return def;
-    std::string_view digits = trimmed(text);
+NUMBER get_number(const char* name, NUMBER def, const char* expected) {
+    const std::optional<SETTING> setting = SETTINGS::get().find(name);
+    if (!setting) return def;
+    std::string_view digits = trimmed(setting->text);
     if (!digits.empty() && digits.front() == '+') digits.remove_prefix(1);
     NUMBER value = def;
     const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), value);
-    return result.ec == std::errc() && std::isfinite(value) ? value : def;
+    if (result.ec == std::errc() && std::isfinite(value)) return value;
+    return get_stand_in(name, *setting, def, expected);
 }
 
 }  // namespace
 
 bool cfg_is_on(const char* name, bool def) {
-    std::string text;
-    if (!SETTINGS::get().find(name, &text)) return def;
+    const std::optional<SETTING> setting = SETTINGS::get().find(name);
+    if (!setting) return def;
+    std::string text = setting->text;
     std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return std::tolower(c); });
     if (text == "on" || text == "true" || text == "1") return true;
     if (text == "off" || text == "false" || text == "0") return false;
-    return def;
+    return get_stand_in(name, *setting, def, "on or off");
 }
 
 int cfg_get_int_value(const char* name, int def) {
-    return get_number(name, def);
+    return get_number(name, def, "a number from -2147483648 to 2147483647");
 }
 
 double cfg_get_double_value(const char* name, double def) {
-    return get_number(name, def);
+    return get_number(name, def, "a number");
 }
 
 std::string cfg_get_value(const char* name, const char* def) {
-    std::string text;
-    return SETTINGS::get().find(name, &text) ? text : std::string(def);
+    const std::optional<SETTING> setting = SETTINGS::get().find(name);
+    return setting ? setting->text : def;
 }
 
 void cfg_set_value(const char* name, const char* text) {
-    SETTINGS::get().set(name, text);
+    SETTINGS::get().set(name, text, false);
 }

@@ -4,6 +4,7 @@
 
 // Settings: named texts in one store for the process, filled before a library is loaded.
 // A reader gives its own default, which holds while the setting is not set or has no such value.
+// But such a text from the user's file, which HOST_SETTINGS_FILE names, ends the process with a message.
 bool cfg_is_on(const char* name, bool def);
 int cfg_get_int_value(const char* name, int def);
 double cfg_get_double_value(const char* name, double def);

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <climits>
-#include <cstdio>
 #include <cstdlib>
 #include <fstream>
+
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -48,18 +48,43 @@ TEST(CFG, empty_text_unsets) {
 }
 
 TEST(CFG, settings_file) {
-    const std::string path = testing::TempDir() + "cfg_test_settings";
+    const SCRATCH_FOLDER folder;
+    const std::string path = folder / "settings";
     std::ofstream(path) << "# a comment\n\n  tricks = roll ; mdup -mi 30 = 1  \nlevel=4\n";
     setenv("HOST_SETTINGS_FILE", path.c_str(), 1);
     EXPECT_EQ(cfg_get_value("tricks", ""), "roll ; mdup -mi 30 = 1");
     EXPECT_EQ(cfg_get_int_value("level", 0), 4);
-    std::remove(path.c_str());
 }
 
-TEST(CFG, unreadable_settings_file_ends_the_process) {
-    setenv("HOST_SETTINGS_FILE", "/no/such/file", 1);
-    EXPECT_EXIT(cfg_is_on("any", false), testing::ExitedWithCode(EXIT_FAILURE),
-                "/no/such/file.*cannot be read");
+TEST(CFG, a_bad_settings_file_ends_the_process) {
+    const SCRATCH_FOLDER folder;
+    const std::string path = folder / "settings";
+    setenv("HOST_SETTINGS_FILE", path.c_str(), 1);
+    const auto ask = [] {
+        cfg_get_int_value("level", 0);
+        cfg_get_double_value("factor", 0);
+        cfg_is_on("check", false);
+    };
+    const auto expect_message = [&](const std::string& message) {
+        EXPECT_EXIT(ask(), testing::ExitedWithCode(EXIT_FAILURE), "^Error: " + message + "\n$");
+    };
+    expect_message("settings file \"" + path + "\": cannot be read");
+    const struct {
+        const char* text;
+        const char* message;
+    } rows[] = {
+        {"level = 4\nlevel 5\n", "settings file .*: line 2 is not \"name = value\""},
+        {"level = high", "setting 'level' is 'high', but must be a number from -2147483648 to 2147483647"},
+        {"level = 4\nfactor = x2", "setting 'factor' is 'x2', but must be a number"},
+        {"check = yes", "setting 'check' is 'yes', but must be on or off"},
+    };
+    for (const auto& row : rows) {
+        std::ofstream(path) << row.text;
+        expect_message(row.message);
+    }
+    std::filesystem::remove(path);
+    std::filesystem::create_directory(path);
+    expect_message("settings file .*: cannot be read");
 }
 
 }  // namespace

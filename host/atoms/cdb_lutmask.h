@@ -18,7 +18,7 @@ enum CDB_LUTMASK_INPUT_TYPE : int {
 // table bit 0 is the output when all inputs are 1, bit 63 when all are 0.
 class CDB_LUTMASK {
 public:
-    static const int max_num_inputs = 6;
+    static constexpr int max_num_inputs = 6;
 
     CDB_LUTMASK() = default;
     CDB_LUTMASK(int inputs, unsigned long long value) { set_value(inputs, value); }

@@ -73,9 +73,10 @@ void FITCC_DESIGN::copy_atom_location_constraints(CDB_ATOM_NODE* from, CDB_ATOM_
     }
 }
 
-FMAIN_LOCATION_CONSTRAINT FITCC_DESIGN::get_atom_location_constraint(int atom_id) const {
+const FMAIN_LOCATION_CONSTRAINT& FITCC_DESIGN::get_atom_location_constraint(int atom_id) const {
+    static const FMAIN_LOCATION_CONSTRAINT none;
     const auto found = m_constraints.find(atom_id);
-    return found == m_constraints.end() ? FMAIN_LOCATION_CONSTRAINT() : found->second;
+    return found == m_constraints.end() ? none : found->second;
 }
 
 void FITCC_DESIGN::add_atom_location_constraint(int atom_id, const FMAIN_LOCATION_CONSTRAINT& constraint,

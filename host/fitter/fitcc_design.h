@@ -74,7 +74,8 @@ public:
     void delete_atom_no_free(CDB_ATOM_NODE* atom, bool);
     void copy_atom_location_constraints(CDB_ATOM_NODE* from, CDB_ATOM_NODE* to, bool, bool);
 
-    FMAIN_LOCATION_CONSTRAINT get_atom_location_constraint(int atom_id) const;
+    // Valid until the atom's constraints change.
+    const FMAIN_LOCATION_CONSTRAINT& get_atom_location_constraint(int atom_id) const;
     void add_atom_location_constraint(int atom_id, const FMAIN_LOCATION_CONSTRAINT& constraint, int source);
     bool may_be_at(int atom_id, int x, int y) const;  // no constraint speaks against it
 

@@ -11,7 +11,7 @@
 #include "host/fitter/lblk_lab.h"
 
 // The host's LAB manager. Hears of deleted atoms itself and forgets them.
-class FITTER_LABMGR final : public KORA_LABMGR_INTERFACE, private AMM_CALLBACK_INTERFACE {
+class FITTER_LABMGR : public KORA_LABMGR_INTERFACE, private AMM_CALLBACK_INTERFACE {
 public:
     explicit FITTER_LABMGR(AMM_ATOM_MOD_UTILITY* amu);
 

@@ -71,11 +71,8 @@ KORA_DESIGN::KORA_DESIGN(KORA_STRATEGY_TYPE stage)
 }
 
 KORA_DESIGN::~KORA_DESIGN() {
-    free_marel_lutram_locations();
     delete m_inst_asgn_mgr;
     delete m_tdb_api;  // annotates delays for the last time: LABs and places must still answer
-    delete m_hf_cnt_attr;
-    for (const auto& [domain, attribute] : m_ccycle_attr_per_domain_map) delete attribute;
     if (m_ccycle_report) report_ccycle_count_per_domain();
 }
 

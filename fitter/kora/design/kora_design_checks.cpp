@@ -16,7 +16,7 @@
 #include "host/fitter/lblk_lab.h"
 #include "host/fitter/vpr_facade.h"
 #include "host/timing/rtm.h"
-#include "ktl/ktl_enum_type.h"
+#include "host/timing/tdc.h"
 
 namespace {
 
@@ -30,7 +30,8 @@ int source_atom_id(const CDB_ATOM_ITERM* iterm) {
 void write_json(const LBLK_LAB& lab, CDB_ATOM_NETLIST* netlist) {
     const std::string name = "lab" + std::to_string(++kora_design_check_legal_cnt) + ".json";
     std::ofstream file(name, std::ios::out | std::ios::trunc);
-    file << lab.toJson(netlist).dump(4) << std::flush;
+    // Names may hold bytes that are no UTF-8.
+    file << lab.toJson(netlist).dump(4, ' ', false, nlohmann::json::error_handler_t::replace) << std::flush;
     if (file) {
         kora_msg_debug("Wrote JSON file %s", name.c_str());
     } else {
@@ -41,7 +42,7 @@ void write_json(const LBLK_LAB& lab, CDB_ATOM_NETLIST* netlist) {
 }  // namespace
 
 int KORA_DESIGN::incr_hf_cnt(CDB_ATOM_NODE* atom) {
-    if (!m_hf_cnt_attr) m_hf_cnt_attr = new AMM_ATOM_ATTR_SPARSE<int>("kora_hf_cnt", m_amm);
+    if (!m_hf_cnt_attr) m_hf_cnt_attr = std::make_unique<AMM_ATOM_ATTR_SPARSE<int>>("kora_hf_cnt", m_amm);
     int count = 0;
     m_hf_cnt_attr->get(atom, &count);
     m_hf_cnt_attr->set(atom, ++count);
@@ -57,10 +58,10 @@ void KORA_DESIGN::set_ccycle_cnt(CDB_ATOM_NODE* atom, int domain, int value) {
 }
 
 void KORA_DESIGN::update_ccycle_cnt(CDB_ATOM_NODE* atom, int domain, int value, bool increment) {
-    AMM_ATOM_ATTR_SPARSE<int>*& attribute = m_ccycle_attr_per_domain_map[domain];
+    std::unique_ptr<AMM_ATOM_ATTR_SPARSE<int>>& attribute = m_ccycle_attr_per_domain_map[domain];
     if (!attribute) {
         const std::string name = "kora_ccycle_cnt" + std::to_string(domain);
-        attribute = new AMM_ATOM_ATTR_SPARSE<int>(name.c_str(), m_amm);
+        attribute = std::make_unique<AMM_ATOM_ATTR_SPARSE<int>>(name.c_str(), m_amm);
         m_max_ccycle_per_domain_map.emplace(domain, 0);
     }
     if (increment) {

@@ -1,5 +1,5 @@
 // Where atoms and LABs are, and what a LAB accepts.
-#include <cmath>
+#include <algorithm>
 
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_msg.h"
@@ -15,8 +15,6 @@
 #include "host/fitter/vpr_facade.h"
 
 namespace {
-
-constexpr unsigned NO_GID = 0xFFFFFFFF;
 
 struct SLOT {
     int lab = -1, ale = -1, frag = -1;
@@ -47,7 +45,7 @@ bool get_terminal_location(const DYGR_PLACE_INFO* place_info, bool has_periphery
     }
     if (!atom) return false;
     if (atom->get_eplace_location(x, y)) return true;
-    if (atom->get_location_index() == NO_GID) return false;
+    if (atom->get_location_index() == KORA_DESIGN::NO_GID) return false;
     const DYGR_PLACE_BLOCK& block = place_block(place_info, atom->get_location_index());
     if (block.x < 0 || block.y < 0) return false;
     *x = block.x;
@@ -57,7 +55,7 @@ bool get_terminal_location(const DYGR_PLACE_INFO* place_info, bool has_periphery
 
 void veto_if_candidate(const CDB_ATOM_NODE* atom) {
     const unsigned gid = atom->get_location_index();
-    if (gid != NO_GID && SNAPBUILD_OP::is_candidate_for_routing_preservation(gid)) {
+    if (gid != KORA_DESIGN::NO_GID && SNAPBUILD_OP::is_candidate_for_routing_preservation(gid)) {
         SNAPBUILD_OP::set_veto_routing_preservation(gid);
     }
 }
@@ -144,14 +142,12 @@ int KORA_DESIGN::numLutFFDedicatedConnections(const LBLK_LAB& lab, CDB_ATOM_NODE
                                               CDB_ATOM_NODE* lut) const {
     if (!flop || !lut) return 0;
     kora_require(flop->is_ff() && lut->is_lcell_comb(), "flop->is_ff() && lut->is_lcell_comb()");
-    for (auto ale = lab.begin_ales(); ale != lab.end_ales(); ++ale) {
-        for (const CDB_ATOM_ITERM* iterm : ale->get_dedicated_connections()) {
-            if (iterm->get_my_node() != flop) continue;
-            const CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::FLAT);
-            return source && source->get_my_node() == lut;
-        }
-    }
-    return 0;
+    // Only a register's data input can be one; most questions end at its source.
+    const CDB_ATOM_ITERM* data = flop->get_input_term_by_type(DB_DATAIN);
+    const CDB_ATOM_OTERM* source = data ? data->get_source(CDB_TRAVERSE::FLAT) : nullptr;
+    if (!source || source->get_my_node() != lut) return 0;
+    return std::any_of(lab.begin_ales(), lab.end_ales(),
+                       [data](const LBLK_ALE& ale) { return ale.is_dedicated(data); });
 }
 
 bool KORA_DESIGN::has_lutram(int lab) const {
@@ -214,7 +210,8 @@ void KORA_DESIGN::set_atom_location(CDB_ATOM_NODE* atom, int x, int y, bool forc
 bool KORA_DESIGN::get_atom_location_constraint(CDB_ATOM_NODE* atom, int* x_min, int* y_min, int* x_max,
                                                int* y_max) const {
     *x_min = *y_min = *x_max = *y_max = -1;
-    const FMAIN_LOCATION_CONSTRAINT constraint = m_fitcc_design->get_atom_location_constraint(atom->get_id());
+    const FMAIN_LOCATION_CONSTRAINT& constraint =
+        m_fitcc_design->get_atom_location_constraint(atom->get_id());
     FMAIN_LOCKED_CONSTRAINT box;
     if (constraint.get_locked_constraint(FMAIN_IN_FORCE, &box)) {
         *x_min = box.get_xmin();
@@ -237,7 +234,8 @@ bool KORA_DESIGN::get_atom_location_constraint(CDB_ATOM_NODE* atom, int* x_min, 
 
 int KORA_DESIGN::get_pavrel_id(CDB_ATOM_NODE* atom) const {
     FMAIN_FLOATING_CONSTRAINT lock;
-    const FMAIN_LOCATION_CONSTRAINT constraint = m_fitcc_design->get_atom_location_constraint(atom->get_id());
+    const FMAIN_LOCATION_CONSTRAINT& constraint =
+        m_fitcc_design->get_atom_location_constraint(atom->get_id());
     return constraint.get_floating_constraint(FMAIN_REGION_LOCK, &lock) ? lock.get_pavrel_id() : -1;
 }
 

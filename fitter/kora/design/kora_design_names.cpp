@@ -10,7 +10,6 @@
 #include "host/fitter/dev_device.h"
 #include "host/fitter/fitcc_env.h"
 #include "host/timing/tdb.h"
-#include "ktl/ktl_enum_type.h"
 
 namespace {
 

@@ -13,11 +13,8 @@
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/kora_labmgr_interface.h"
 #include "host/fitter/snapbuild_op.h"
-#include "ktl/ktl_enum_type.h"
 
 namespace {
-
-constexpr unsigned NO_GID = 0xFFFFFFFF;
 
 using CLOCK_AND_ENABLE = std::pair<CDB_ATOM_OTERM*, CDB_ATOM_OTERM*>;
 
@@ -38,7 +35,7 @@ void reset_pulse_widths(KORA_LABMGR_INTERFACE* lab_mgr, int lab, const std::set<
     });
 }
 
-// Calls call(atom, location of its LAB, global input, its driver) for each input on a global signal.
+// Calls call(atom, driver) for each input of the LAB's atoms that is on a global signal.
 template <typename CALL>
 void for_each_global_input(KORA_LABMGR_INTERFACE* lab_mgr, int lab, const CALL& call) {
     for (CDB_ATOM_NODE* atom : lab_mgr->get_lab_slots(lab)) {
@@ -75,8 +72,9 @@ void KORA_DESIGN::load_clusters(KORA_STRATEGY_TYPE stage) {
     const bool labs_follow_atoms = stage == KORA_POST_CLUSTER;
     if (!labs_follow_atoms && cfg_is_on("kora_use_lchip", true)) m_lab_mgr->load_lchip();
 
+    std::vector<CDB_ATOM_NODE*> atoms;
     for (int lab = 0; lab < m_lab_mgr->num_labs(); ++lab) {
-        std::vector<CDB_ATOM_NODE*> atoms;
+        atoms.clear();
         m_lab_mgr->get_lab_new_atoms(lab, atoms);
         for (CDB_ATOM_NODE* atom : m_lab_mgr->get_lab_slots(lab)) {
             if (atom) atoms.push_back(atom);
@@ -156,6 +154,7 @@ void KORA_DESIGN::assign_gid() {
             if (!atom || (!atom->is_lcell_comb() && !atom->is_ff())) continue;
             const unsigned old_gid = atom->get_location_index();
             const unsigned gid = m_place_info->get_global_id(0, x, y, int(slot));
+            if (gid == NO_GID) continue;  // a script may put a LAB beside the grid
             if (gid != old_gid) {
                 atom->set_location_index(m_place_info->get_blocks()[gid & 0x7FFFFFFF].get_element_enum(),
                                          gid);

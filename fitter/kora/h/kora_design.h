@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -10,7 +11,7 @@
 #include "host/common/dev.h"
 #include "host/fitter/fitcc_drc.h"
 #include "host/fitter/fitter_host.h"
-#include "host/timing/tdc.h"
+#include "ktl/ktl_enum_type.h"
 
 class AMM_ATOM_MOD_UTILITY;
 class CDB_ATOM_ITERM;
@@ -29,10 +30,6 @@ class LBLK_LAB;
 class LBLK_TX_ON_ATOMS;
 template <typename T>
 class AMM_ATOM_ATTR_SPARSE;
-template <typename T>
-class GEN_BITSET;
-template <typename E>
-class KTL_ENUM_TYPE;
 
 // The engine's view of the placed design during one call: where atoms sit, what they are, what
 // may be done to them. A read side over the host's objects, which it only points at.
@@ -73,7 +70,8 @@ public:
     bool get_oterm_location(CDB_ATOM_OTERM* oterm, int* x, int* y) const;
     bool GetPeripheryItermLocation(CDB_ATOM_ITERM* iterm, float* x, float* y) const;
     bool GetPeripheryOtermLocation(CDB_ATOM_OTERM* oterm, float* x, float* y) const;
-    void MapGidToLocation(unsigned gid, int* x, int* y) const;  // -1, -1 for no gid
+    static constexpr unsigned NO_GID = 0xFFFFFFFF;              // location index of an atom that has no slot
+    void MapGidToLocation(unsigned gid, int* x, int* y) const;  // -1, -1 for NO_GID
     void get_nx_and_ny(int* nx, int* ny) const;
     void set_atom_location(CDB_ATOM_NODE* atom, int x, int y, bool force);  // not undone by anyone
     bool get_atom_location_constraint(CDB_ATOM_NODE* atom, int* x_min, int* y_min, int* x_max,
@@ -220,9 +218,8 @@ private:
     static KORA_DESIGN* s_instance;
 
     int m_lut_max_data_ports = 0;
-    AMM_ATOM_ATTR_SPARSE<int>* m_hf_cnt_attr = nullptr;                      // owned; made on first use
-    std::map<int, AMM_ATOM_ATTR_SPARSE<int>*> m_ccycle_attr_per_domain_map;  // owned
-    std::map<int, int> m_max_ccycle_per_domain_map;                          // a key for each attribute
-    std::vector<std::vector<unsigned char>>
-        m_lutram_grid;  // [x][y], 1 = LUTRAM stands there; made on first use
+    std::unique_ptr<AMM_ATOM_ATTR_SPARSE<int>> m_hf_cnt_attr;  // made on first use
+    std::map<int, std::unique_ptr<AMM_ATOM_ATTR_SPARSE<int>>> m_ccycle_attr_per_domain_map;
+    std::map<int, int> m_max_ccycle_per_domain_map;         // a key for each attribute
+    std::vector<std::vector<unsigned char>> m_lutram_grid;  // [x][y], 1 = LUTRAM; made on first use
 };

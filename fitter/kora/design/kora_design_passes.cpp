@@ -8,6 +8,7 @@
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "host/common/cfg.h"
+#include "host/common/hdb.h"
 #include "host/fitter/a2c.h"
 #include "host/fitter/dev_device.h"
 #include "host/fitter/fitcc_design.h"
@@ -49,9 +50,7 @@ void for_each_global_input(KORA_LABMGR_INTERFACE* lab_mgr, int lab, const CALL& 
 }
 
 bool is_router_duplicate(const CDB_ATOM_NODE* ff) {
-    static const std::string ending = "DUPLICATE";
-    const std::string name = KORA_DESIGN::get_name(ff);
-    return name.size() > ending.size() && name.ends_with(ending);
+    return ff->get_instance_name()->get_unit_name().ends_with("DUPLICATE");
 }
 
 // The same signal, as the pin sees it: constants have no source, so their bits must agree too.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <tuple>
+#include <utility>
 
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/atoms/cut.h"
@@ -20,22 +21,18 @@ bool is_at_same_point(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
     return a->get_x() == b->get_x() && a->get_y() == b->get_y();
 }
 
-// The LUT that takes the carry of this one, or null.
+// The LUT that takes the carry of this one, or null. Following carries alone gives each cell one
+// predecessor, so no walk can meet a cell twice.
 CDB_ATOM_NODE* get_next_in_chain(const CDB_ATOM_NODE* lut) {
-    for (const DB_OUTPUT_PORT_TYPE type : {DB_COUT, DB_SHAREOUT}) {
-        CDB_ATOM_OTERM* output = lut->get_output_term_by_type(type);
-        const CDB_ATOM_ITERM* load = output ? output->get_first_fanout(CDB_TRAVERSE::FLAT) : nullptr;
-        if (load && load->get_my_node()->is_lcell_comb()) return load->get_my_node();
-    }
-    return nullptr;
+    const CDB_ATOM_OTERM* carry = lut->get_output_term_by_type(DB_COUT);
+    const CDB_ATOM_ITERM* load = carry ? carry->get_first_fanout(CDB_TRAVERSE::FLAT) : nullptr;
+    return load && load->get_port_type() == DB_CIN ? load->get_my_node() : nullptr;
 }
 
 bool starts_chain(const CDB_ATOM_NODE* lut) {
-    for (const DB_INPUT_PORT_TYPE type : {DB_CIN, DB_SHAREIN}) {
-        const CDB_ATOM_ITERM* input = lut->get_input_term_by_type(type);
-        if (input && input->get_source(CDB_TRAVERSE::FLAT)) return false;
-    }
-    return true;
+    if (!lut->is_lcell_comb() || !CUT_LCELL_UTIL::is_arithmetic(lut)) return false;
+    const CDB_ATOM_ITERM* carry = lut->get_input_term_by_type(DB_CIN);
+    return !carry || !carry->get_source(CDB_TRAVERSE::FLAT);
 }
 
 // The registers, two at most, that the placer put at the point of the LUT which feeds them.
@@ -102,16 +99,15 @@ void FITTER_LAB_BUILDER::place_lutrams() {
         if (atom->is_lutram()) groups.push_back({{atom}, atom->get_x(), atom->get_y()});
     }
     place_groups(groups);
-    for (int lab = 0; lab < int(m_labs.size()); ++lab) {
-        if (m_labs[lab].free[LUT_POSITION] < LUT_POSITIONS)
-            m_labs[lab].free[LUT_POSITION] = m_labs[lab].free[REGISTER_POSITION] = 0;
+    for (LAB& lab : m_labs) {
+        const bool has_lutram = lab.free[LUT_POSITION] < LUT_POSITIONS;
+        if (has_lutram) lab.free[LUT_POSITION] = lab.free[REGISTER_POSITION] = 0;  // for logic
     }
 }
 
 void FITTER_LAB_BUILDER::place_chains() {
     for (CDB_ATOM_NODE* first : m_cells) {
-        if (!first->is_lcell_comb() || !CUT_LCELL_UTIL::is_arithmetic(first) || !starts_chain(first))
-            continue;
+        if (!starts_chain(first)) continue;
         std::vector<CDB_ATOM_NODE*> run;
         for (CDB_ATOM_NODE* lut = first; lut; lut = get_next_in_chain(lut)) {
             run.push_back(lut);

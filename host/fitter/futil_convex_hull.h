@@ -47,7 +47,9 @@ private:
         int x, y;
         friend auto operator<=>(const CANDIDATE&, const CANDIDATE&) = default;
     };
-    std::vector<CANDIDATE> rate_points(int x1, int y1, int x2, int y2) const;
+    // Calls visit(CANDIDATE) for each point of a box of the grid.
+    template <typename VISIT>
+    void rate_points(int x1, int y1, int x2, int y2, VISIT visit) const;
 
     std::vector<CANDIDATE> m_candidates;  // a heap of the points that were not drawn yet
     size_t m_rated_nodes = 0;             // points on the spines when the heap was built

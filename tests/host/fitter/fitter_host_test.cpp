@@ -282,6 +282,27 @@ TEST(BuildLabsOnAFullDevice, SaysSo) {
     EXPECT_NE(messages[0].find("no room for 40 of"), std::string::npos) << messages[0];
 }
 
+TEST(FitterKoraLib, RunsStagesAndScripts) {
+    ATOM_DESIGN design;
+    CDB_ATOM_NODE* cell = design.lut("cell", "A", {design.input("a")});
+    FITTER_HOST host(design.facade(), design.utility(), 8, 8);
+    cell->set_placement(3.5f, 2);
+
+    FITTER_KORA_LIB library;
+    ASSERT_TRUE(library.open(FAKE_KORA));
+    EXPECT_EQ(library.kora(KORA_PRE_APL_BLE), 1);
+    EXPECT_EQ(get_point(cell), std::pair(-1.f, -1.f));
+    host.place_ble();
+    EXPECT_EQ(get_point(cell), std::pair(3.5f, 2.f));
+    EXPECT_EQ(library.kora(KORA_POST_APL_BLE), 0);
+
+    std::string text;
+    MSG_SINK::set([&](const MSG_SINK::ENTRY& entry) { text = entry.text; });
+    library.run_cmd("vpr_postlude");
+    MSG_SINK::set(nullptr);
+    EXPECT_EQ(text, "vpr_postlude");
+}
+
 TEST(FitterKoraLib, RefusesWhatIsNoEngine) {
     for (const char* path : {"/nowhere/libkora.so", "libm.so.6"}) {
         std::vector<MSG_SINK::ENTRY> messages;

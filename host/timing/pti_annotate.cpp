@@ -30,8 +30,13 @@ void U2B2_DIRECTOR::work(CDB_CHIP_DB_ENTRY*, U2B2_DIRECTOR_ARGS& args) {
 
     for (CDB_ATOM_NODE* atom : atoms) builder.set_cell_delays(builder.build_cell(*atom));
     for (CDB_ATOM_NODE* atom : atoms) {
-        builder.connect_atom(*atom);
-        builder.set_connection_delays(*atom);
+        const TDB_NETLIST_CELL& cell = *graph.get_cell_from_atom_node_id(atom->get_id());
+        builder.connect_inputs(*atom);
+        builder.set_input_delays(cell);
+        if (args.only_listed) {  // otherwise the loads have their turn
+            builder.connect_outputs(*atom);
+            builder.set_output_delays(cell);
+        }
         accessories.get_taint_manager()->clear_report(atom->get_id());
     }
 }

@@ -64,6 +64,16 @@ int get_cell_delay(const TDB_NETLIST_CELL& cell, const TDB_NODE& from, const TDB
     }
 }
 
+void set_connection_delays(TDB_EDGE_ITER edges) {
+    for (; edges; ++edges) {
+        CDB_ATOM_OTERM* driver = (*edges)->get_src_oterm();
+        CDB_ATOM_ITERM* load = (*edges)->get_dst_iterm();
+        if (!driver || !load) continue;
+        const int delay = PTI_DEM::get_instance(nullptr, 0)->get_connection_delay(driver, load);
+        (*edges)->set_4_delays(delay, delay, delay, delay);
+    }
+}
+
 }  // namespace
 
 void TDB_BUILDER::build(CDB_ATOM_NETLIST& netlist) {
@@ -71,8 +81,7 @@ void TDB_BUILDER::build(CDB_ATOM_NETLIST& netlist) {
         if (!cdb_is_hierarchical(atom)) build_cell(*atom);
     }
     for (CDB_ATOM_NODE* atom : netlist.nodes(CDB_TRAVERSE::FLAT)) {
-        if (cdb_is_hierarchical(atom)) continue;
-        for (CDB_ATOM_ITERM* load : atom->iterms()) connect_input(load);
+        if (!cdb_is_hierarchical(atom)) connect_inputs(*atom);
     }
 }
 
@@ -196,45 +205,40 @@ void TDB_BUILDER::connect_loads(CDB_ATOM_OTERM* driver) {
     }
 }
 
-void TDB_BUILDER::connect_atom(CDB_ATOM_NODE& atom) {
-    const bool is_hierarchical = cdb_is_hierarchical(&atom);
-    for (CDB_ATOM_ITERM* iterm : atom.iterms()) {
-        if (!is_hierarchical) {
-            connect_input(iterm);
-        } else if (CDB_ATOM_OTERM* inside = cdb_hier_get_equivalent_oterm(iterm)) {
-            connect_loads(inside);
+void TDB_BUILDER::connect_inputs(CDB_ATOM_NODE& atom) {
+    for (CDB_ATOM_ITERM* load : atom.iterms()) connect_input(load);
+}
+
+void TDB_BUILDER::connect_outputs(CDB_ATOM_NODE& atom) {
+    for (CDB_ATOM_OTERM* driver : atom.oterms()) {
+        // Inputs that it drove before may be gone: they are only compared.
+        std::unordered_set<const CDB_ATOM_ITERM*> loads;
+        for (const CDB_ATOM_ITERM* load : driver->fanout(CDB_TRAVERSE::FLAT)) loads.insert(load);
+        for (TDB_EDGE_ITER i = get_or_make_node(driver)->begin_fanout(); i;) {
+            TDB_EDGE* edge = *i;
+            ++i;
+            if (!loads.contains(edge->get_dst_iterm())) m_graph.delete_edge(edge);
         }
-    }
-    for (CDB_ATOM_OTERM* oterm : atom.oterms()) {
-        // Connections to inputs that this output no longer drives; those inputs may be gone.
-        if (TDB_NODE* src = m_graph.get_tdb_node_from_oterm(oterm)) {
-            std::unordered_set<const CDB_ATOM_ITERM*> loads;
-            for (const CDB_ATOM_ITERM* load : oterm->fanout(CDB_TRAVERSE::FLAT)) loads.insert(load);
-            for (TDB_EDGE_ITER i = src->begin_fanout(); i;) {
-                TDB_EDGE* edge = *i;
-                ++i;
-                if (edge->is_interconnect() && !loads.contains(edge->get_dst_iterm()))
-                    m_graph.delete_edge(edge);
-            }
-        }
-        connect_loads(oterm);
+        connect_loads(driver);
     }
 }
 
-void TDB_BUILDER::set_connection_delays(CDB_ATOM_NODE& atom) {
-    const TDB_NETLIST_CELL* cell = m_graph.get_cell_from_atom_node_id(atom.get_id());
-    const auto set_delays = [](TDB_EDGE_ITER edges) {
-        for (; edges; ++edges) {
-            CDB_ATOM_OTERM* driver = (*edges)->get_src_oterm();
-            CDB_ATOM_ITERM* load = (*edges)->get_dst_iterm();
-            if (!driver || !load) continue;
-            const int delay = PTI_DEM::get_instance(nullptr, 0)->get_connection_delay(driver, load);
-            (*edges)->set_4_delays(delay, delay, delay, delay);
-        }
-    };
-    for (const unsigned id : cell->get_node_ids()) {
-        const TDB_NODE& node = *m_graph.get_node(id);
-        if (node.is_input()) set_delays(node.begin_fanin());
-        if (node.is_output()) set_delays(node.begin_fanout());
+void TDB_BUILDER::connect_through(CDB_ATOM_NODE& hierarchical_atom) {
+    for (const CDB_ATOM_ITERM* iterm : hierarchical_atom.iterms()) {
+        if (CDB_ATOM_OTERM* behind = cdb_hier_get_equivalent_oterm(iterm)) connect_loads(behind);
+    }
+    for (CDB_ATOM_OTERM* oterm : hierarchical_atom.oterms()) connect_loads(oterm);
+}
+
+void TDB_BUILDER::set_input_delays(const TDB_NETLIST_CELL& cell) {
+    for (int i = 0; i < cell.get_input_count(); ++i) {
+        set_connection_delays(m_graph.get_node(cell.get_node_ids()[i])->begin_fanin());
+    }
+}
+
+void TDB_BUILDER::set_output_delays(const TDB_NETLIST_CELL& cell) {
+    for (int i = 0; i < cell.get_output_count(); ++i) {
+        set_connection_delays(
+            m_graph.get_node(cell.get_node_ids()[cell.get_input_count() + i])->begin_fanout());
     }
 }

@@ -18,9 +18,13 @@ public:
     void set_pin_delay(TDB_NODE& input);           // the cell edges of one input
 
     // Connections as in the netlist.
-    void connect_input(CDB_ATOM_ITERM* load);
-    void connect_atom(CDB_ATOM_NODE& atom);           // in and out; a hierarchy atom: what passes through it
-    void set_connection_delays(CDB_ATOM_NODE& atom);  // of those in and out, from the delay model
+    void connect_inputs(CDB_ATOM_NODE& atom);
+    void connect_outputs(CDB_ATOM_NODE& atom);
+    void connect_through(CDB_ATOM_NODE& hierarchical_atom);  // what passes its pins
+
+    // Their delays from the delay model.
+    void set_input_delays(const TDB_NETLIST_CELL& cell);
+    void set_output_delays(const TDB_NETLIST_CELL& cell);
 
     // The node of a terminal, made with its cell if need be. Null on a hierarchy atom.
     template <class TERM>
@@ -30,6 +34,7 @@ private:
     void drop_old_nodes(TDB_NETLIST_CELL& cell, const CDB_ATOM_NODE& atom);
     void add_node(TDB_NETLIST_CELL& cell, CDB_ATOM_ITERM* iterm, CDB_ATOM_OTERM* oterm);
     void add_edge(const TDB_NETLIST_CELL& cell, TDB_NODE& from, TDB_NODE& to);
+    void connect_input(CDB_ATOM_ITERM* load);
     void connect_loads(CDB_ATOM_OTERM* driver);
 
     TDB_NETLIST& m_graph;

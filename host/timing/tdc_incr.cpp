@@ -62,7 +62,7 @@ public:
     bool is_vx4_enabled() override { return true; }
 
     bool check_slack() override {
-        m_times.update();
+        m_times.full_update();
         return m_times.equals_fresh_analysis();
     }
 

@@ -18,6 +18,13 @@ void TDC_ATOM_NETLIST_TAINT_MANAGER::rebuild() {
             m_graph.delete_cell(cell);
         }
     }
-    for (CDB_ATOM_NODE* atom : atoms) builder.connect_atom(*atom);
+    for (CDB_ATOM_NODE* atom : atoms) {
+        if (cdb_is_hierarchical(atom)) {
+            builder.connect_through(*atom);
+        } else {
+            builder.connect_inputs(*atom);
+            builder.connect_outputs(*atom);
+        }
+    }
     m_reports.clear();
 }

@@ -142,6 +142,16 @@ void clock_skews(benchmark::State& state) {
     design.incr().get_wns_map();
 }
 
+// As after a placement: all cells, connections and delays, and the question after it.
+void annotate_all(benchmark::State& state) {
+    LARGE_DESIGN& design = get_design(int(state.range(0)));
+    for (auto _ : state) {
+        U2B2_DIRECTOR_ARGS args = U2B2_DIRECTOR_ARGS::get_default_args();
+        U2B2_DIRECTOR().work(nullptr, args);
+        benchmark::DoNotOptimize(design.incr().get_wns_map());
+    }
+}
+
 void run_all(int size) {
     const std::pair<const char*, void (*)(benchmark::State&)> all[] = {
         {"full_analysis", full_analysis},
@@ -150,6 +160,7 @@ void run_all(int size) {
         {"duplicate_register_and_ask", duplicate_register_and_ask},
         {"worst_nodes", worst_nodes},
         {"clock_skews", clock_skews},
+        {"annotate_all", annotate_all},
     };
     for (const auto& [name, run] : all)
         benchmark::RegisterBenchmark(name, run)->Arg(size)->Unit(benchmark::kMicrosecond);

@@ -228,6 +228,39 @@ TEST(TDC_INCR, many_threads) {
     EXPECT_EQ(wrong, 0);
 }
 
+TEST(TDC_INCR, very_deep_logic) {
+    PATH d;
+    constexpr int DEPTH = 100000;
+    CDB_ATOM_OTERM* last = d.out(d.a);
+    for (int i = 0; i < DEPTH; ++i) last = d.out(d.lut("t" + std::to_string(i), {last}));
+    CDB_ATOM_NODE* c = d.reg("c", last, d.clk);
+    d.start();
+    const int slack = 1000 - (120 + DEPTH * (400 + 245) + 60 + 50);
+    EXPECT_EQ(d.slack(d.input(c, DB_DATAIN)), slack);
+    // The other end learns of a change behind it, and all levels rise when the row grows longer.
+    (*d.node(d.input(c, DB_DATAIN))->begin_fanin())->set_4_delays(160, 160, 160, 160);
+    EXPECT_EQ(d.slack(d.out(d.a)), slack - 100);
+    CDB_ATOM_ITERM* first = d.input(last->get_my_node(), DB_DATAA);
+    d.utility().move_load(first, d.out(d.f), nullptr);
+    d.incr().move_load(d.out(d.f), first);
+    EXPECT_EQ(d.slack(d.input(c, DB_DATAIN)), 1000 - (120 + 2 * (400 + 245) + 160 + 50));
+    EXPECT_TRUE(d.incr().check_slack());
+}
+
+TEST(TDC_INCR, without_a_clock) {
+    PATH d;
+    CDB_ATOM_NODE* c = d.reg("c", d.out(d.f), nullptr);
+    CDB_ATOM_NODE* e = d.reg("e", d.out(c), d.clk);
+    CDB_ATOM_NODE* y = d.output_pin("y", d.out(d.b));
+    d.start();
+    EXPECT_EQ(d.slack(d.input(c, DB_DATAIN)), INT_MAX);
+    EXPECT_EQ(d.slack(d.input(e, DB_DATAIN)), INT_MAX);
+    EXPECT_EQ(d.slack(d.input(y, DB_PIN_IN)), INT_MAX);
+    std::vector<TDB_NODE*> end_points;
+    d.incr().get_timing_endpoints(end_points);
+    EXPECT_EQ(end_points.size(), 5u);  // four data inputs and the pin
+}
+
 TEST(TDC_INCR, very_long_delays_do_not_overflow) {
     PATH d;
     d.start();

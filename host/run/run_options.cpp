@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "host/common/msg.h"
+
 RUN_OPTIONS::RUN_OPTIONS(int argc, char** argv, const std::string& usage) {
     for (int i = 1; i < argc; i += 2) {
         const std::string name = argv[i];
@@ -19,6 +21,7 @@ RUN_OPTIONS::RUN_OPTIONS(int argc, char** argv, const std::string& usage) {
         if (i + 1 == argc) fail("option " + name + " needs a value");
         m_values[name.substr(2)] = argv[i + 1];
     }
+    MSG_D::debug_messages_enabled("HOST");  // a bad settings file ends the program now, not in mid-run
 }
 
 int RUN_OPTIONS::get_number(const std::string& name, int otherwise, int lowest, int highest) const {

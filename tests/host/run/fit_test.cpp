@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "tests/host/run/run_program.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -41,6 +42,18 @@ TEST(FIT, bad_options_get_one_message) {
         EXPECT_EQ(result.exit_code, 1) << row.options;
         EXPECT_EQ(result.output, row.message);
     }
+}
+
+TEST(FIT, a_bad_setting_ends_it_before_it_begins) {
+    const SCRATCH_FOLDER folder;
+    const std::string path = folder / "settings";
+    std::ofstream(path) << "msg_debug_level = high\n";
+    setenv("HOST_SETTINGS_FILE", path.c_str(), 1);
+    const PROGRAM_RESULT result = run_program("fit", "");
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_EQ(result.output,
+              "Error: setting 'msg_debug_level' is 'high', "
+              "but must be a number from -2147483648 to 2147483647\n");
 }
 
 }  // namespace

@@ -67,7 +67,8 @@ public:
 
 private:
     SETTINGS() {
-        if (const char* path = std::getenv("HOST_SETTINGS_FILE")) read_file(path);
+        const char* path = std::getenv("HOST_SETTINGS_FILE");
+        if (path && *path) read_file(path);
     }
 
     void read_file(const std::string& path) {

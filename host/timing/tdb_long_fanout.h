@@ -10,7 +10,7 @@
 // the price of a block instead of the whole list.
 class TDB_LONG_FANOUT {
 public:
-    static constexpr int BLOCK_SIZE = 256;
+    static constexpr int BLOCK_SIZE = 128;
 
     struct BLOCK {
         unsigned first_edge;

@@ -4,30 +4,6 @@
 
 #include "host/timing/tdb_long_fanout.h"
 
-// The largest times by clock, in ascending order. Each source offers its clocks in that order too,
-// so that sources with many clocks are merged in one go.
-class TDC_TIMES::GATHERED {
-public:
-    void clear() { m_times.clear(); }
-    void start_source() { m_place = 0; }
-    void add(int clock, std::int64_t rise, std::int64_t fall) {
-        while (m_place < m_times.size() && m_times[m_place].clock < clock) ++m_place;
-        const TDC_TIME time{clock, {tdc_clamp(rise), tdc_clamp(fall)}};
-        if (m_place == m_times.size() || m_times[m_place].clock != clock) {
-            m_times.insert(m_times.begin() + m_place, time);
-            return;
-        }
-        TDC_TIME& known = m_times[m_place];
-        known.at[0] = std::max(known.at[0], time.at[0]);
-        known.at[1] = std::max(known.at[1], time.at[1]);
-    }
-    const std::vector<TDC_TIME>& get() const { return m_times; }
-
-private:
-    std::vector<TDC_TIME> m_times;
-    std::size_t m_place = 0;
-};
-
 int TDC_TIMES::add_clock(int period, CDB_ATOM_OTERM* source) {
     const TDB_NODE* node = m_graph.get_tdb_node_from_oterm(source);
     m_clocks.push_back({period, node ? node->get_id() : TDB_NO_ID, source});
@@ -41,136 +17,6 @@ bool TDC_TIMES::is_in_clock_network(const TDB_NODE& node) const {
 
 const std::vector<int>& TDC_TIMES::get_clocks(const TDB_NODE& node) const {
     return m_clock_sets[is_in_clock_network(node) ? m_records[node.get_id()].clocks : 0];
-}
-
-// Times of one node
-
-void TDC_TIMES::gather_arrivals(const TDB_NODE& node, GATHERED& times) const {
-    for (TDB_EDGE_ITER i = node.begin_fanin(); i; ++i) {
-        const TDB_EDGE& edge = **i;
-        if (edge.is_at_keeper()) {
-            for (TDB_EDGE_ITER clock = edge.get_src_node()->begin_clock_edges(); clock; ++clock) {
-                const std::int64_t launch = (*clock)->get_max_delay();
-                times.start_source();
-                for (const int id : m_clock_sets[m_records[(*clock)->get_src_node_id()].clocks]) {
-                    times.add(id, launch + edge.get_max_transition(0, 0),
-                              launch + edge.get_max_transition(1, 1));
-                }
-            }
-            continue;
-        }
-        if (edge.get_src_node_id() == TDB_NO_ID || m_levels.is_left_out(edge)) continue;
-        times.start_source();
-        const ENTRY* entry = get_first(m_records[edge.get_src_node_id()].arrival);
-        for (; entry; entry = entry->next) {
-            const std::int64_t rise = entry->time.at[0];
-            const std::int64_t fall = entry->time.at[1];
-            if (edge.is_interconnect()) {
-                times.add(entry->time.clock, rise + edge.get_max_transition(0, 0),
-                          fall + edge.get_max_transition(1, 1));
-            } else {
-                times.add(
-                    entry->time.clock,
-                    std::max(rise + edge.get_max_transition(0, 0), fall + edge.get_max_transition(1, 0)),
-                    std::max(rise + edge.get_max_transition(0, 1), fall + edge.get_max_transition(1, 1)));
-            }
-        }
-    }
-}
-
-// For a node with very many loads, only the changed blocks of them are looked at, unless anew.
-bool TDC_TIMES::gather_tails(const TDB_NODE& node, GATHERED& times, bool anew) const {
-    TDB_LONG_FANOUT* loads = m_is_fresh_analysis ? nullptr : m_graph.get_long_fanout(node);
-    if (!loads) {
-        const TDB_EDGE_ITER first = node.begin_fanout();
-        return gather_tails(first ? *first : nullptr, INT_MAX, times) || node.is_clock_input();
-    }
-    bool leads_to_clock_input = false;
-    for (TDB_LONG_FANOUT::BLOCK& block : loads->get_blocks()) {
-        if (block.is_changed || anew) {
-            GATHERED block_times;
-            block.leads_to_clock_input =
-                gather_tails(m_graph.get_edge(block.first_edge), block.size, block_times);
-            block.tails = block_times.get();
-            block.is_changed = false;
-        }
-        leads_to_clock_input |= block.leads_to_clock_input;
-        times.start_source();
-        for (const TDC_TIME& time : block.tails) times.add(time.clock, time.at[0], time.at[1]);
-    }
-    return leads_to_clock_input;
-}
-
-bool TDC_TIMES::gather_tails(const TDB_EDGE* edge, int count, GATHERED& times) const {
-    bool leads_to_clock_input = false;
-    for (; edge && count > 0; edge = m_graph.get_edge(edge->get_next_fanout_id()), --count) {
-        if (edge->deprecated_get_edge_fanin_type() == TDB_EDGE_FANIN_TYPE_CLOCK) continue;
-        if (edge->is_at_keeper()) {
-            for (TDB_EDGE_ITER clock = edge->get_dst_node()->begin_clock_edges(); clock; ++clock) {
-                const std::int64_t latch = (*clock)->get_max_delay();
-                times.start_source();
-                for (const int id : m_clock_sets[m_records[(*clock)->get_src_node_id()].clocks]) {
-                    times.add(id, edge->get_max_transition(0, 0) - latch,
-                              edge->get_max_transition(1, 1) - latch);
-                }
-            }
-            continue;
-        }
-        if (m_levels.is_left_out(*edge)) continue;
-        const RECORD& dst = m_records[edge->get_dst_node_id()];
-        leads_to_clock_input |= dst.leads_to_clock_input;
-        times.start_source();
-        for (const ENTRY* entry = get_first(dst.tail); entry; entry = entry->next) {
-            const std::int64_t rise = entry->time.at[0];
-            const std::int64_t fall = entry->time.at[1];
-            if (edge->is_interconnect()) {
-                times.add(entry->time.clock, edge->get_max_transition(0, 0) + rise,
-                          edge->get_max_transition(1, 1) + fall);
-            } else {
-                times.add(
-                    entry->time.clock,
-                    std::max(edge->get_max_transition(0, 0) + rise, edge->get_max_transition(0, 1) + fall),
-                    std::max(edge->get_max_transition(1, 0) + rise, edge->get_max_transition(1, 1) + fall));
-            }
-        }
-    }
-    return leads_to_clock_input;
-}
-
-unsigned TDC_TIMES::gather_clocks(const TDB_NODE& node) {
-    unsigned clocks = 0;
-    if (m_records[node.get_id()].is_clock_source) {
-        for (int id = 0; id < get_clock_count(); ++id) {
-            if (m_clocks[id].source == node.get_id()) clocks = unite(clocks, get_clock_set({id}));
-        }
-    }
-    for (TDB_EDGE_ITER i = node.begin_fanin(); i; ++i) {
-        if ((*i)->is_at_keeper() || (*i)->get_src_node_id() == TDB_NO_ID) continue;
-        clocks = unite(clocks, m_records[(*i)->get_src_node_id()].clocks);
-    }
-    return clocks;
-}
-
-unsigned TDC_TIMES::get_clock_set(const std::vector<int>& clocks) {
-    const auto found = std::find(m_clock_sets.begin(), m_clock_sets.end(), clocks);
-    if (found == m_clock_sets.end()) {
-        m_clock_sets.push_back(clocks);
-        return unsigned(m_clock_sets.size()) - 1;
-    }
-    return unsigned(found - m_clock_sets.begin());
-}
-
-unsigned TDC_TIMES::unite(unsigned clocks, unsigned others) {
-    if (clocks == others || others == 0) return clocks;
-    if (clocks == 0) return others;
-    const auto [found, is_new] = m_unions.try_emplace(std::minmax(clocks, others), 0);
-    if (is_new) {
-        std::vector<int> all;
-        std::set_union(m_clock_sets[clocks].begin(), m_clock_sets[clocks].end(), m_clock_sets[others].begin(),
-                       m_clock_sets[others].end(), std::back_inserter(all));
-        found->second = get_clock_set(all);
-    }
-    return found->second;
 }
 
 bool TDC_TIMES::equals(const ENTRY& head, const std::vector<TDC_TIME>& times) {
@@ -224,7 +70,7 @@ void TDC_TIMES::compute_all(bool is_order_good) {
     }
     spread_clocks();
 
-    m_levels.sweep(true, [this, times = GATHERED()](unsigned id) mutable {
+    m_levels.sweep(true, [this, times = TDC_GATHERED()](unsigned id) mutable {
         const TDB_NODE& node = *m_graph.get_node(id);
         if (node.is_keeper()) return;
         RECORD& record = m_records[id];
@@ -233,7 +79,7 @@ void TDC_TIMES::compute_all(bool is_order_good) {
         if (record.is_in_clock_network()) times.clear();
         store(record.tail, times.get());
     });
-    m_levels.sweep(false, [this, times = GATHERED()](unsigned id) mutable {
+    m_levels.sweep(false, [this, times = TDC_GATHERED()](unsigned id) mutable {
         const TDB_NODE& node = *m_graph.get_node(id);
         if (node.is_keeper()) return;
         RECORD& record = m_records[id];
@@ -345,7 +191,7 @@ void TDC_TIMES::refresh_forward(unsigned id) {
             }
         }
     }
-    GATHERED times;
+    TDC_GATHERED times;
     if (node && !record.is_in_clock_network()) gather_arrivals(*node, times);
     if (!equals(record.arrival, times.get())) {
         is_changed = true;
@@ -363,7 +209,7 @@ void TDC_TIMES::refresh_backward(unsigned id) {
     record.is_backward_queued = false;
     const TDB_NODE* node = m_graph.get_node(id);
 
-    GATHERED times;
+    TDC_GATHERED times;
     const bool leads_to_clock_input = node && gather_tails(*node, times, false);
     const bool is_lead_changed = leads_to_clock_input != record.leads_to_clock_input;
     record.leads_to_clock_input = leads_to_clock_input;
@@ -435,69 +281,4 @@ void TDC_TIMES::settle_touched() {
     }
     m_touched.clear();
     m_old_slacks.clear();
-}
-
-// Reports and checks
-
-std::vector<TDC_TIMES::STEP> TDC_TIMES::get_worst_path(PAIR pair) const {
-    std::vector<STEP> path;
-    const auto order = m_slack_orders.find(pair);
-    if (order == m_slack_orders.end() || order->second.empty()) return path;
-
-    const auto find_time = [](const ENTRY& head, int clock) {
-        const ENTRY* entry = get_first(head);
-        while (entry && entry->time.clock != clock) entry = entry->next;
-        return entry ? &entry->time : nullptr;
-    };
-    const TDB_NODE* node = m_graph.get_node(order->second.begin()->second);
-    const TDC_TIME* arrival = find_time(m_records[node->get_id()].arrival, pair.launch);
-    const TDC_TIME* tail = find_time(m_records[node->get_id()].tail, pair.latch);
-    int direction = std::int64_t(arrival->at[1]) + tail->at[1] > std::int64_t(arrival->at[0]) + tail->at[0];
-    while (node) {
-        path.push_back({node, 0, arrival->at[direction]});
-        // The source whose arrival and delay make up that of the node.
-        const TDB_NODE* before = nullptr;
-        for (TDB_EDGE_ITER i = node->begin_fanin(); i && !before; ++i) {
-            const TDB_EDGE& edge = **i;
-            if (edge.is_at_keeper() || !edge.get_src_node() || m_levels.is_left_out(edge)) continue;
-            const TDC_TIME* source = find_time(m_records[edge.get_src_node_id()].arrival, pair.launch);
-            for (int from = 0; source && from < 2 && !before; ++from) {
-                if (edge.is_interconnect() && from != direction) continue;
-                const int delay = edge.get_max_transition(from, direction);
-                if (tdc_clamp(std::int64_t(source->at[from]) + delay) != path.back().arrival) continue;
-                path.back().delay = delay;
-                before = edge.get_src_node();
-                arrival = source;
-                direction = from;
-            }
-        }
-        node = before;
-    }
-    std::reverse(path.begin(), path.end());
-    return path;
-}
-
-bool TDC_TIMES::equals_fresh_analysis() const {
-    TDC_TIMES fresh(m_graph);
-    fresh.m_clocks = m_clocks;
-    fresh.m_is_fresh_analysis = true;
-    fresh.compute_all(false);
-
-    std::vector<TDC_TIME> arrivals, tails;
-    for (unsigned id = 0; id < m_records.size(); ++id) {
-        const TDB_NODE* node = m_graph.get_node(id);
-        if (!node) continue;
-        const RECORD& other = fresh.m_records[id];
-        arrivals.clear();
-        tails.clear();
-        for (const ENTRY* i = get_first(other.arrival); i; i = i->next) arrivals.push_back(i->time);
-        for (const ENTRY* i = get_first(other.tail); i; i = i->next) tails.push_back(i->time);
-        if (!equals(m_records[id].arrival, arrivals) || !equals(m_records[id].tail, tails)) return false;
-        if (get_clocks(*node) != fresh.get_clocks(*node)) return false;
-    }
-    const auto is_filled = [](const auto& entry) { return !entry.second.empty(); };
-    std::map<PAIR, SLACK_ORDER> orders;
-    std::copy_if(m_slack_orders.begin(), m_slack_orders.end(), std::inserter(orders, orders.end()),
-                 is_filled);
-    return orders == fresh.m_slack_orders;
 }

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "host/timing/tdb.h"
+#include "host/timing/tdc_gathered.h"
 #include "host/timing/tdc_levels.h"
-#include "host/timing/tdc_time.h"
 
 // The times of every node of a graph and the slacks that follow from them:
 // - arrival: when the last path that a clock launches reaches the node;
@@ -106,13 +106,11 @@ private:
         unsigned node;
         bool operator==(const SLACK&) const = default;
     };
-    // Times of one node while they are gathered, sorted by clock.
-    class GATHERED;
-
     // What holds at a node, from the nodes around it.
-    void gather_arrivals(const TDB_NODE& node, GATHERED& times) const;
-    bool gather_tails(const TDB_NODE& node, GATHERED& times, bool anew) const;  // leads to a clock input
-    bool gather_tails(const TDB_EDGE* edge, int count, GATHERED& times) const;
+    void gather_arrivals(const TDB_NODE& node, TDC_GATHERED& times) const;
+    bool gather_tails(const TDB_NODE& node, TDC_GATHERED& times, bool anew) const;  // leads to a clock input
+    bool gather_tails(const TDB_EDGE* edge, int count, TDC_GATHERED& times) const;
+    void gather_at_keeper(const TDB_NODE& keeper, const TDB_EDGE& edge, int sign, TDC_GATHERED& times) const;
     unsigned gather_clocks(const TDB_NODE& node);
     unsigned get_clock_set(const std::vector<int>& clocks);
     unsigned unite(unsigned clocks, unsigned others);

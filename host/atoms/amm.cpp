@@ -20,6 +20,7 @@ HDB_INSTANCE_NAME* AMM_ATOM_MOD_UTILITY::take_name(HDB_INSTANCE_NAME* scope, con
 void AMM_ATOM_MOD_UTILITY::give_name_back(HDB_INSTANCE_NAME* name) {
     std::string base = name->get_unit_name();
     if (base.find('~') == std::string::npos) return;  // no name that is ever made here
+    if (m_memory_names.contains(HDB_NAME_MGR::get_iname_id(name))) return;
     const std::size_t end = base.find_last_not_of("0123456789");
     if (end + 1 < base.size() && base[end] == '_') base.resize(end);
     name->unset_own_options();  // the next atom of this name starts without any
@@ -182,6 +183,7 @@ void AMM_ATOM_MOD_UTILITY::set_string_parameter(CDB_ATOM_NODE* atom, int id, con
 
 void AMM_ATOM_MOD_UTILITY::set_iname_parameter(CDB_ATOM_NODE* atom, int id, unsigned value) {
     cga_current_interface()->set_iname_data(atom, id, value);
+    m_memory_names.insert(value);
 }
 
 void AMM_ATOM_MOD_UTILITY::set_enum_parameter(CDB_ATOM_NODE* atom, int id, int value) {

@@ -3,6 +3,7 @@
 #include <iosfwd>
 #include <map>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -91,6 +92,8 @@ private:
     // Names live as long as the design, and hours of trial copies would pile them up: those of deleted
     // atoms are given out again, found by their scope and their text without its running number.
     std::map<std::pair<HDB_INSTANCE_NAME*, std::string>, std::vector<HDB_INSTANCE_NAME*>> m_free_names;
+    // Ids of names that a memory goes by: these outlive the atom that had them, and no other may take them.
+    std::unordered_set<unsigned> m_memory_names;
 };
 
 // Register of the named attributes that callers hang on atoms. It does not own them.

@@ -90,6 +90,17 @@ TEST(EditUtility, options_of_a_deleted_atom_do_not_reach_the_next_one) {
     EXPECT_EQ(HDB_DERIVED_OPTION<2>::get_single_option(name, ACF_MAX_FANOUT, true), nullptr);
 }
 
+TEST(EditUtility, name_of_a_memory_stays_its_own) {
+    SMALL_NETLIST n;
+    CDB_ATOM_NODE* tmpl = n.lut("r");
+    CDB_ATOM_NODE* ff = n.amu.create_atom(59, DB_REG_OUT, tmpl, "X");
+    HDB_INSTANCE_NAME* name = ff->get_instance_name();
+    CDB_ATOM_NODE* ram = n.amu.create_atom(323, DB_PORT_B_DATA_OUT, ff, "MLAB");
+    n.amu.set_iname_parameter(ram, CGA_LUTRAM_LOGICAL_NAME, HDB_NAME_MGR::get_iname_id(name));
+    n.amu.delete_atom(ff);
+    EXPECT_NE(n.amu.create_atom(59, DB_REG_OUT, tmpl, "X")->get_instance_name(), name);
+}
+
 TEST(EditUtility, duplicates) {
     SMALL_NETLIST n;
     OBSERVER observer(n.amu);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <random>
 
+#include "host/simulate/gate_influence.h"
 #include "host/simulate/gate_simulator.h"
 #include "host/simulate/match_by_name.h"
 
@@ -8,9 +9,13 @@
 // or an enable, whatever its polarity, lets the rest of the design work in some run, and addresses meet.
 class GATE_COMPARISON {
 public:
-    GATE_COMPARISON(GATE_SIMULATOR& before, GATE_SIMULATOR& after) : m_before(before), m_after(after) {}
+    GATE_COMPARISON(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int settling_cycles)
+        : m_before(before),
+          m_after(after),
+          m_influence(after.m_circuit),
+          m_settling_cycles(settling_cycles) {}
 
-    std::string run(int cycles, int settling_cycles) {
+    std::string run(int cycles) {
         for (const GATE_SIMULATOR* simulator : {&m_before, &m_after}) {
             if (!simulator->get_error().empty()) return simulator->get_error();
         }
@@ -18,9 +23,8 @@ public:
         // Only a memory block leaves open what two ports write at once.
         m_before.m_conflicts_are_unknown = !m_after.m_models.empty();
         for (int cycle = 0; cycle < cycles && difference.empty(); ++cycle) {
-            if (cycle % RUN_LENGTH == 0) begin_run(settling_cycles);
+            if (cycle % RUN_LENGTH == 0) begin_run();
             difference = run_cycle();
-            if (m_cycles_to_wait > 0 && has_read_all_memories()) --m_cycles_to_wait;
             if (!difference.empty()) difference += " in cycle " + std::to_string(cycle);
         }
         if (!difference.empty() || m_has_compared || m_outputs.empty()) return difference;
@@ -35,7 +39,11 @@ private:
         bool is_clock;
         unsigned ones_in_32;  // how often it is 1
     };
-    using OUTPUT = TERMINAL_MATCH<GATE_CIRCUIT::OUTPUT>;
+    struct OUTPUT {
+        const GATE_CIRCUIT::OUTPUT* before;
+        const GATE_CIRCUIT::OUTPUT* after;
+        bool is_settled;  // no memory block that may show something else reaches it
+    };
 
     // An input that only one of them has stays 0.
     std::string match_pins() {
@@ -44,22 +52,27 @@ private:
             m_inputs.push_back(
                 {match.before, match.after, match.before->is_clock || match.after->is_clock, 16});
         }
-        m_outputs = match_by_name(m_before.m_circuit.outputs, m_after.m_circuit.outputs);
-        for (const OUTPUT& output : m_outputs) {
-            if (!output.after) return output.before->name + " is missing afterwards";
+        for (const auto& match : match_by_name(m_before.m_circuit.outputs, m_after.m_circuit.outputs)) {
+            if (!match.after) return match.before->name + " is missing afterwards";
+            m_outputs.push_back({match.before, match.after, false});
         }
         return "";
     }
 
-    void begin_run(int settling_cycles) {
+    void begin_run() {
         static constexpr unsigned CHOICES[] = {16, 16, 1, 31};
         m_before.power_up();
         m_after.power_up();
-        m_cycles_to_wait = settling_cycles;
+        m_is_unsettled.assign(m_after.m_models.size(), true);
+        m_cycles_to_wait.assign(m_after.m_models.size(), m_settling_cycles);
+        find_settled_outputs();
         for (INPUT& input : m_inputs) input.ones_in_32 = CHOICES[m_random() % std::size(CHOICES)];
     }
 
     std::string run_cycle() {
+        for (size_t i = 0; i < m_cycles_to_wait.size(); ++i) {
+            if (m_cycles_to_wait[i] > 0 && m_after.m_models[i]->has_been_read()) --m_cycles_to_wait[i];
+        }
         std::vector<const INPUT*> data, clocks;
         for (const INPUT& input : m_inputs) (input.is_clock ? clocks : data).push_back(&input);
         apply(data, [this](const INPUT& input) { return m_random() % 32 < input.ones_in_32; });
@@ -85,14 +98,27 @@ private:
         m_after.apply(after);
     }
 
-    bool has_read_all_memories() const {
-        return std::all_of(m_after.m_models.begin(), m_after.m_models.end(),
-                           [](const auto& model) { return model->has_been_read(); });
+    void find_settled_outputs() {
+        const std::vector<bool> is_unsettled = m_influence.find_nets(m_is_unsettled);
+        for (OUTPUT& output : m_outputs) output.is_settled = !is_unsettled[output.after->pin / 2];
+    }
+
+    // Takes note of the memory blocks that have been read long enough ago.
+    void settle_memories() {
+        bool has_changed = false;
+        for (size_t i = 0; i < m_is_unsettled.size(); ++i) {
+            if (!m_is_unsettled[i] || m_cycles_to_wait[i] > 0 || !m_after.m_models[i]->has_been_read())
+                continue;
+            m_is_unsettled[i] = false;
+            has_changed = true;
+        }
+        if (has_changed) find_settled_outputs();
     }
 
     std::string compare() {
-        if (m_cycles_to_wait > 0 || !has_read_all_memories()) return "";
+        settle_memories();
         for (const OUTPUT& output : m_outputs) {
+            if (!output.is_settled) continue;
             const SIM_BIT expected = m_before.read(output.before->pin),
                           value = m_after.read(output.after->pin);
             if (expected == SIM_X) continue;
@@ -108,12 +134,16 @@ private:
     std::mt19937 m_random;  // the same inputs every time
     std::vector<INPUT> m_inputs;
     std::vector<OUTPUT> m_outputs;
-    int m_cycles_to_wait = 0;
+    GATE_INFLUENCE m_influence;
+    int m_settling_cycles;
+    // By megafunction of the second circuit.
+    std::vector<bool> m_is_unsettled;
+    std::vector<int> m_cycles_to_wait;  // once it has been read
     bool m_has_compared = false;
 };
 
 std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles, int settling_cycles) {
-    return GATE_COMPARISON(before, after).run(cycles, settling_cycles);
+    return GATE_COMPARISON(before, after, settling_cycles).run(cycles);
 }
 
 std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles,

@@ -96,8 +96,9 @@ private:
 // anew every 400 cycles. Answers "" when they give the same outputs, else the first output and cycle that differ.
 //
 // An output that was unknown before may have any value; one that is unknown only afterwards is a difference.
-// A memory block shows 0 until it is read, whatever the logic showed that it replaces: outputs are compared
-// once every block has been read, and so many cycles later as what came of it may take to leave.
+// A memory block shows 0 until it is read, whatever the logic showed that it replaces: an output is compared
+// once every block that it depends on has been read, and so many cycles later as what came of it may take to
+// leave.
 std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles = 4000,
                             int settling_cycles = 0);
 std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles = 4000,

@@ -175,6 +175,25 @@ TEST(find_difference, expects_nothing_of_a_word_that_two_ports_write) {
     EXPECT_EQ(find_difference(before, d.netlist()), "");
 }
 
+// A block that nobody reads shows 0 for ever. That must not hide the rest of the design.
+TEST(find_difference, waits_only_for_memories_that_an_output_depends_on) {
+    GATE_DESIGN d;
+    const GATE_SIGNAL clk = d.input("clk"), a = d.input("a");
+    const GATE_SIGNAL stored = d.reg("stored", a, {clk}), q = d.reg("q", a, {clk});
+    d.output("behind", d.reg("behind_q", d.xor_gate({stored, a}), {clk}));
+    d.output("y", q);
+    GATE_SIMULATOR before(d.netlist());
+
+    MEMORY_BLOCK block(d, "SINGLE_PORT");
+    block.set_shape("A", 1, 1);
+    block.connect("clock0", {clk});
+    block.connect("rden_a", {GATE_SIGNAL::gnd()});
+    block.replace({stored}, "q_a");
+    EXPECT_EQ(find_difference(before, d.netlist()), "");
+    d.connect(q, CDB_SGATE_DFF::DATA, !a);
+    EXPECT_THAT(find_difference(before, d.netlist()), HasSubstr("y is"));
+}
+
 TEST(find_difference, says_when_there_was_nothing_to_compare) {
     GATE_DESIGN d;
     auto* any = new CDB_SGATE_BUFFER(nullptr, CDB_SGATE_BUFFER::ANY_VALUE);

@@ -371,6 +371,14 @@ private:
         return bus;
     }
 
+    // Different signals that follow the inputs.
+    GATE_BUS pick_lively_bus(int width) {
+        const int first = pick(INPUTS), step = 2 * pick(INPUTS / 2) + 1;
+        GATE_BUS bus;
+        for (int i = 0; i < width; ++i) bus.push_back(m_signals[(first + i * step) % INPUTS]);
+        return bus;
+    }
+
     void add_logic(int count) {
         for (int i = 0; i < count; ++i) {
             GATE_SIGNAL gate;
@@ -401,15 +409,20 @@ private:
             site.address_width += pick(is_gate ? 6 : 3);
             site.data_width += pick(is_gate ? 24 : 8);
         }
+        // What moves too seldom would leave a memory idle: data may come from anywhere, the rest from the inputs.
         // Registers in front of an address would make a memory of some near misses; a gate keeps them away.
-        site.inputs = [this, &sample](const std::string&, int width) {
-            GATE_BUS bus = pick_bus(width);
+        site.inputs = [this, &sample](const std::string& port, int width) {
+            const bool is_data = port.find("data") != std::string::npos;
+            GATE_BUS bus = is_data ? pick_bus(width) : pick_lively_bus(width);
             for (int i = 0; i < width && sample.is_near_miss; ++i)
                 bus[i] = m_design.xor_gate({bus[i], pick_signal()});
             return bus;
         };
-        // An output of its own, so that a broken memory can't hide behind another one.
-        site.outputs = [this, name](const std::string& port, const GATE_BUS& data) {
+        // An output of its own, so that a broken memory can't hide behind another one; and bits that are let
+        // through in turn, so that they can't change places unseen.
+        site.outputs = [this, name](const std::string& port, GATE_BUS data) {
+            const GATE_BUS turns = pick_lively_bus(data.size());
+            for (size_t i = 0; i < data.size(); ++i) data[i] = m_design.and_gate({data[i], turns[i]});
             const GATE_SIGNAL sum = m_design.xor_gate({m_design.xor_gate(data), pick_signal()});
             m_design.output(name + "_" + port, m_design.reg(name + "_" + port + "_sum", sum, {m_clock}));
         };

@@ -55,7 +55,8 @@ void print_message(const MSG_SINK::ENTRY& message) {
 
 // Answers what went wrong, "" for nothing. The result must compute what the design did.
 std::string infer_memories(GATE_DESIGN& design) {
-    constexpr int CYCLES = 400, SETTLING_CYCLES = 10;
+    // In fewer cycles some memories are never written where they are read.
+    constexpr int CYCLES = 1200, SETTLING_CYCLES = 10;
     GATE_SIMULATOR before(design.netlist());
     std::printf("\n");
     MSG_SINK::set(print_message);

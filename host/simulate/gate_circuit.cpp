@@ -127,7 +127,7 @@ private:
         const HDB_INSTANCE_NAME* instance = node->get_instance_name();
         const std::string name = instance ? instance->get_short_hpath(0) : node->get_name();
         if (node->get_oterm_count() > 0) {
-            m_circuit.inputs.push_back({name, net_of(node->get_oterm(0)), 0, false});
+            m_circuit.inputs.push_back({name, net_of(node->get_oterm(0)), 0, false, false});
         } else {
             m_circuit.outputs.push_back({name, pin(node, 0)});
         }
@@ -137,7 +137,7 @@ private:
     void cut(const CDB_SGATE_NODE* node) {
         for (unsigned i = 0; i < node->get_oterm_count(); ++i) {
             m_circuit.inputs.push_back(
-                {get_terminal_name(node, "out", i), net_of(node->get_oterm(i)), 0, false});
+                {get_terminal_name(node, "out", i), net_of(node->get_oterm(i)), 0, false, false});
         }
         for (unsigned i = 0; i < node->get_iterm_count(); ++i) {
             m_circuit.outputs.push_back({get_terminal_name(node, "in", i), pin(node, i)});
@@ -382,11 +382,13 @@ private:
                 const int number = model->find_input(port.name, bit);
                 if (number < 0) return complain(component, "there is no such input as " + port.name);
                 const PIN input = pin(port.iterms[bit]);
+                if (port.iterms[bit]->get_port_type() == DB_CLOCK) {
+                    if (clock(input) != GATE_CIRCUIT::NO_CLOCK)
+                        instance.clocks.emplace_back(number, clock(input));
+                    continue;
+                }
                 instance.input_pins.emplace_back(number, input);
                 if (model->is_combinational(number)) followed.push_back(input);
-                if (port.iterms[bit]->get_port_type() != DB_CLOCK) continue;
-                if (clock(input) != GATE_CIRCUIT::NO_CLOCK)
-                    instance.clocks.emplace_back(number, clock(input));
             }
             for (size_t bit = 0; bit < port.oterms.size(); ++bit) {
                 if (!port.oterms[bit]) continue;
@@ -450,6 +452,11 @@ private:
     void separate_clocks() {
         std::vector<bool> is_needed(m_circuit.net_count);
         std::vector<bool> is_clock(m_circuit.net_count);
+        std::vector<bool> is_data(m_circuit.net_count);
+        for (const PIN pin : m_circuit.pins) is_data[pin / 2] = true;
+        for (const GATE_CIRCUIT::INSTANCE& instance : m_circuit.instances) {
+            for (const auto& [number, pin] : instance.input_pins) is_data[pin / 2] = true;
+        }
         for (const PIN clock : m_circuit.clocks) is_clock[clock / 2] = is_needed[clock / 2] = true;
         auto moves_clocks = [&](const CELL& cell) {
             if (cell.operation > GATE_CIRCUIT::MULTIPLY) return false;
@@ -468,6 +475,7 @@ private:
             return net == clock_nets.end() ? pin : 2 * net->second + (pin & 1);
         };
         for (GATE_CIRCUIT::INPUT& input : m_circuit.inputs) {
+            input.is_data = is_data[input.net];
             if (!is_needed[input.net]) continue;
             input.is_clock = is_clock[input.net];
             input.clock_net = clock_nets[input.net] = new_net();

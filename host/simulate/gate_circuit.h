@@ -94,6 +94,7 @@ struct GATE_CIRCUIT {
         unsigned net;
         unsigned clock_net;  // what clocks see of it, 0 for an input that moves none
         bool is_clock;       // drives clock inputs without logic in between
+        bool is_data;        // more than clocks and registers reads it
     };
     struct OUTPUT {
         std::string name;

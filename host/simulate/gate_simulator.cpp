@@ -92,14 +92,17 @@ void GATE_SIMULATOR::run_cycle() {
 }
 
 void GATE_SIMULATOR::apply(const std::vector<CHANGE>& changes) {
-    bool moves_clocks = false;
+    bool moves_clocks = false, moves_data = false;
     for (const CHANGE& change : changes) {
+        moves_data |= change.input->is_data;
         if (!change.input->clock_net) continue;
         m_values[change.input->clock_net] = change.value;
         moves_clocks = true;
     }
-    if (moves_clocks && find_edges()) take_edges();
+    const bool any_edge = moves_clocks && find_edges();
+    if (any_edge) take_edges();
     for (const CHANGE& change : changes) m_values[change.input->net] = change.value;
+    if (!any_edge && !moves_data) return;  // most falling edges
     settle();
     for (int round = 0; find_edges(); ++round) {  // clocks that registers make
         if (round == MAX_ROUNDS) {

@@ -62,6 +62,30 @@ TEST(gate_samples, are_alive_at_every_output) {
     expect_moving_outputs(large, "large");
 }
 
+// A conversion that breaks one memory among many must show.
+TEST(gate_samples, keep_the_memories_of_a_large_design_at_work) {
+    GATE_DESIGN design;
+    fill_with_samples(design, 3, 10000);
+    GATE_SIMULATOR before(design.netlist());
+    const CDB_SGATE_RAM_PORTS& ports = SGATE_RAM_PORTS[CDB_RAM_PORT_A];
+    int count = 0;
+    for (CDB_SGATE_NODE* node : design.netlist()->nodes()) {
+        const auto* ram = dynamic_cast<const CDB_SGATE_RAM*>(node);
+        if (!ram) continue;
+        for (const auto port :
+             {ports.write_data, ports.write_enable, ports.write_address, ports.read_address}) {
+            CDB_SGATE_ITERM* iterm = ram->get_iterm_by_type(port, 0);
+            if (!rtl_get_iterm_source(iterm)) continue;
+            iterm->set_inverted(!iterm->is_inverted());
+            EXPECT_NE(find_difference(before, design.netlist(), 1200), "")
+                << ram->get_string_hpath() << " " << port;
+            iterm->set_inverted(!iterm->is_inverted());
+            ++count;
+        }
+    }
+    EXPECT_GT(count, 20);
+}
+
 TEST(gate_samples, fill_a_design_from_a_seed) {
     auto fill = [](unsigned seed, size_t gate_count, std::string* text) {
         GATE_DESIGN design;

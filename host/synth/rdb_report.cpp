@@ -72,8 +72,9 @@ void opt_update_packed_registers_report(CDB_SGATE_COMPONENT* instance,
                                         const std::vector<CDB_SGATE_NODE*>& registers, const char* label,
                                         CMP_FACADE* facade) {
     if (!facade->get_report()) return;
-    RDB_FOLDER_OBJECT* results = rdb_get_folder_by_name(facade->get_report()->get_current_folder(),
-                                                        RDB_SYNTH_OPTIMIZATION_RESULTS, true);
+    RDB_FOLDER_OBJECT* current = facade->get_report()->get_current_folder();
+    RDB_FOLDER_OBJECT* results =
+        rdb_get_folder_by_name(current, current->get_name() + " " + RDB_SYNTH_OPTIMIZATION_RESULTS, true);
     RDB_TABLE_OBJECT* table =
         kcu_get_table_object(results, "Registers Packed Into Megafunctions",
                              {RDB_SYNTH_REGISTER_NAME, "Megafunction Instance", "Kind"});

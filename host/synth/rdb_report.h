@@ -93,7 +93,8 @@ public:
     static void report_on_netlist(CDB_SGATE_NETLIST*, int, const char* title, bool);
 };
 
-// Names of folders, tables and column titles.
+// Names of folders, tables and column titles. A folder's name follows that of the folder around it:
+// "Synthesis Optimization Results".
 inline constexpr const char* RDB_SYNTH_FORMAL_VERIFICATION_SUB_FOLDER = "Formal Verification";
 inline constexpr const char* RDB_SYNTH_OPTIMIZATION_RESULTS = "Optimization Results";
 

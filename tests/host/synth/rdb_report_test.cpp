@@ -56,7 +56,7 @@ TEST(rdb_report, tells_what_went_into_an_instance) {
     d.facade()->set_report(&report);
     opt_update_packed_registers_report(instance, {}, "ROM", d.facade());
     RDB_FOLDER_OBJECT* results =
-        rdb_get_folder_by_name(report.get_current_folder(), RDB_SYNTH_OPTIMIZATION_RESULTS, false);
+        rdb_get_folder_by_name(report.get_current_folder(), "Synthesis Optimization Results", false);
     ASSERT_TRUE(results);
     EXPECT_TRUE(results->get_tables().empty());
     opt_update_packed_registers_report(instance, {reg}, "ROM", d.facade());

@@ -27,11 +27,14 @@ void ALGS_RAM_OPTIMIZER::algs_create_we_signal_for_ram(CDB_SGATE_NETLIST* netlis
 
 bool ALGS_RAM_OPTIMIZER::algs_should_ram_byte_en_width_be_fixed(CDB_SGATE_SYNCHRONOUS_RAM* ram,
                                                                 DEV_FAMILY_ENUM, bool* port_a, bool* port_b) {
-    // Bytes must have one size, else the halves would not cover the same data bits as before.
+    // Bytes must have one size, else the halves would not cover the same data bits as before. And no memory
+    // block has bytes of more than 10 bits: a RAM with wider ones would be refused.
+    constexpr unsigned LARGEST_BYTE = 10;
     auto should_be_fixed = [ram](int port) {
         const CDB_SGATE_RAM::PORT_SHAPE& shape = ram->m_shape[port];
         const unsigned count = shape.byte_enable_width;
         if (count < 2 || count % 2 != 0 || shape.write_data_width % count != 0) return false;
+        if (2 * shape.write_data_width / count > LARGEST_BYTE) return false;
         for (unsigned i = 0; i < count; i += 2) {
             const DB_INPUT_PORT_TYPE type = SGATE_RAM_PORTS[port].byte_enable;
             if (!rtl_iterms_have_same_source(ram->get_iterm_by_type(type, i),

@@ -8,9 +8,15 @@ static HDB_INSTANCE_NAME* make_name(HDB_INSTANCE_NAME* scope, const std::string&
     return KCU_FRAMEWORK::get_kcu_instance()->get_facade()->get_namespace()->make_unique_name(scope, base);
 }
 
+// The gate may have been made under the name of another one: its own name changes too.
+static void give_instance_name(CDB_SGATE_NODE* gate, HDB_INSTANCE_NAME* name) {
+    gate->set_instance_name(name);
+    gate->set_name(name->get_unit_name());
+}
+
 static void name_after(CDB_SGATE_NODE* gate, HDB_INSTANCE_NAME* base, const std::string& suffix) {
     HDB_INSTANCE_NAME* scope = base->get_parent(0) ? base->get_parent(0) : base;
-    gate->set_instance_name(make_name(scope, base->get_unit_name() + "~" + suffix));
+    give_instance_name(gate, make_name(scope, base->get_unit_name() + "~" + suffix));
 }
 
 // Own names are drawn from the same store as instance names, so that they are unique too.
@@ -38,7 +44,7 @@ void rtl_synth_op_name(CDB_SGATE_NODE* op, CDB_SGATE_NODE* ram) {
 void opt_process_bypass_dff_name(HDB_INSTANCE_NAME* scope, const std::string& name,
                                  std::vector<CDB_SGATE_NODE*>& registers, BASEX_ELABORATE_INFO*, CMP_FACADE*,
                                  bool) {
-    for (CDB_SGATE_NODE* dff : registers) dff->set_instance_name(make_name(scope, name));
+    for (CDB_SGATE_NODE* dff : registers) give_instance_name(dff, make_name(scope, name));
 }
 
 void opt_replace_string_punctuation(std::string* text) {

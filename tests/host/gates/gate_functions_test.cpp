@@ -160,6 +160,11 @@ TEST(gate_functions, name_new_gates_uniquely) {
     EXPECT_EQ(names, (std::set<std::string>{top + "|u1|r~and", top + "|u1|r~and_1", top + "|m~and",
                                             top + "|m~and_1"}));
 
+    // New gates are often made under the name of the one that they serve.
+    CDB_SGATE_COMB gate(dff->get_instance_name(), CDB_SGATE_COMB::AND, true);
+    sutil_create_synthesized_name(&gate, dff, "or");
+    EXPECT_STREQ(gate.get_name(), "r~or");
+
     CDB_SGATE_NODE* temporary = d.and_gate({}).gate();
     sutil_create_real_or_temp_name(temporary, nullptr, "dff");
     EXPECT_EQ(temporary->get_instance_name(), nullptr);
@@ -221,8 +226,8 @@ TEST(gate_functions, connect_instances_bit_by_bit) {
 TEST(ALGS_RAM_OPTIMIZER, repairs_byte_enables) {
     GATE_DESIGN d;
     GATE_SIGNAL e = d.input("e"), f = d.input("f");
-    GATE_RAM_PORT port = {d.inputs("a", 4), d.inputs("d", 32), GATE_SIGNAL::vcc(),
-                          d.input("clk"),   d.inputs("r", 4),  32,
+    GATE_RAM_PORT port = {d.inputs("a", 4), d.inputs("d", 16), GATE_SIGNAL::vcc(),
+                          d.input("clk"),   d.inputs("r", 4),  16,
                           {e, e, f, f}};
     CDB_SGATE_SYNCHRONOUS_RAM* ram = d.ram("ram", port);
 
@@ -238,12 +243,17 @@ TEST(ALGS_RAM_OPTIMIZER, repairs_byte_enables) {
     EXPECT_FALSE(ALGS_RAM_OPTIMIZER::algs_should_ram_we_be_fixed(ram, &a, &b));
 
     EXPECT_TRUE(ALGS_RAM_OPTIMIZER::algs_should_ram_byte_en_width_be_fixed(ram, DEV_FAMILY_TESKA, &a, &b));
-    ALGS_RAM_OPTIMIZER::algs_re_arrange_be(ram, DB_PORT_A_BYTE_ENABLE, 32, 4);
+    ALGS_RAM_OPTIMIZER::algs_re_arrange_be(ram, DB_PORT_A_BYTE_ENABLE, 16, 4);
     EXPECT_EQ(ram->get_byte_enable_width_a(), 2u);
     EXPECT_EQ(ram->get_iterm_by_type(DB_PORT_A_BYTE_ENABLE, 0)->get_source(), e.driver());
     EXPECT_EQ(ram->get_iterm_by_type(DB_PORT_A_BYTE_ENABLE, 1)->get_source(), f.driver());
     EXPECT_EQ(ram->get_iterm_by_type(DB_PORT_A_BYTE_ENABLE, 2), nullptr);
     EXPECT_FALSE(ALGS_RAM_OPTIMIZER::algs_should_ram_byte_en_width_be_fixed(ram, DEV_FAMILY_TESKA, &a, &b));
+
+    port.byte_enables = {e, e};
+    ram = d.ram("bytes", port);
+    EXPECT_FALSE(ALGS_RAM_OPTIMIZER::algs_should_ram_byte_en_width_be_fixed(ram, DEV_FAMILY_TESKA, &a, &b))
+        << "no memory block has a byte of 16 bits";
 }
 
 TEST(SUTIL_CONE_INFO, looks_two_gates_deep_past_one_register) {

@@ -162,6 +162,9 @@ private:
     }
 
     void add_register(const CDB_SGATE_DFF* dff) {
+        for (unsigned i = CDB_SGATE_DFF::DATA; i <= CDB_SGATE_DFF::SYNC_LOAD; ++i) {
+            if (!dff->get_iterm(i)) complain(dff, "the register has no input " + std::to_string(i));
+        }
         if (pin(dff, CDB_SGATE_DFF::RESERVED_5) == ZERO || pin(dff, CDB_SGATE_DFF::RESERVED_6) != ZERO ||
             pin(dff, CDB_SGATE_DFF::SYNC_LOAD) != ZERO) {
             complain(dff, "a reserved input of the register is in use");

@@ -236,12 +236,17 @@ TEST(GATE_SIMULATOR, writes_an_asynchronous_ram_as_long_as_it_is_enabled) {
     EXPECT_EQ(sim.get_output("y"), "01");
 }
 
-TEST(GATE_SIMULATOR, refuses_a_register_with_a_reserved_input_in_use) {
+TEST(GATE_SIMULATOR, refuses_a_register_with_a_missing_input_or_a_reserved_one_in_use) {
     GATE_DESIGN d;
     GATE_SIGNAL q = d.reg("q", d.input("a"), {d.input("clk")});
     EXPECT_EQ(GATE_SIMULATOR(d.netlist()).get_error(), "");
     d.connect(q, CDB_SGATE_DFF::SYNC_LOAD, d.input("load"));
-    EXPECT_NE(GATE_SIMULATOR(d.netlist()).get_error(), "");
+    EXPECT_THAT(GATE_SIMULATOR(d.netlist()).get_error(), testing::HasSubstr("reserved"));
+    d.connect(q, CDB_SGATE_DFF::SYNC_LOAD, GATE_SIGNAL::gnd());
+
+    auto* incomplete = new CDB_SGATE_DFF(nullptr, true);
+    d.netlist()->add_node(incomplete, true);
+    EXPECT_THAT(GATE_SIMULATOR(d.netlist()).get_error(), testing::HasSubstr("no input 0"));
 }
 
 }  // namespace

@@ -53,26 +53,22 @@ bool has_neighbour(CDB_ATOM_NODE* atom, bool (*is_wanted)(const CDB_ATOM_NODE*))
 
 // Whether routing to this load passes a point that few signals can pass.
 bool is_behind_choke_point(const CDB_ATOM_NODE* atom, int port, int location_type, int impl) {
+    if (atom->is_ff()) return port == DB_DATAIN && location_type == 0x2AD;
     switch (atom->get_choke_kind()) {
         case 1:
-            if (port == DB_OE && location_type == 0x2AD) return true;
-            break;
+            return port == DB_OE && location_type == 0x2AD;
         case 2:
-            if ((port == 550 || port == 551) && impl == 442 &&
-                (location_type == 0x2F2 || location_type == 0x28B || location_type == 0x28E)) {
-                return true;
-            }
-            break;
+            return (port == 550 || port == 551) && impl == 442 &&
+                   (location_type == 0x2F2 || location_type == 0x28B || location_type == 0x28E);
         case 3:
-            if (port == 543 && location_type == 0x2A5 && (impl == 454 || impl == 458)) return true;
-            break;
+            return port == 543 && location_type == 0x2A5 && (impl == 454 || impl == 458);
         case 4:
-            if (port == 569) return true;
-            break;
+            return port == 569;
         case 5:
             return true;
+        default:
+            return false;
     }
-    return atom->is_ff() && port == DB_DATAIN && location_type == 0x2AD;
 }
 
 }  // namespace

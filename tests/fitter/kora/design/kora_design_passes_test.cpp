@@ -229,34 +229,43 @@ TEST(KORA_DESIGN_PASSES, loads_of_a_clock_stay_where_the_clock_goes) {
 }
 
 TEST(KORA_DESIGN_PASSES, copies_of_registers_that_the_router_made_are_merged) {
-    const ATOM_SIGNAL gnd = ATOM_SIGNAL::gnd(), vcc = ATOM_SIGNAL::vcc();
-    struct INPUTS {
-        ATOM_SIGNAL clk, x, y;
+    struct DUPLICATE {
+        void connect(DB_INPUT_PORT_TYPE port, ATOM_SIGNAL signal) { design.connect(copy, port, signal); }
+
+        ATOM_DESIGN& design;
+        CDB_ATOM_NODE* copy;
+        ATOM_SIGNAL y;
     };
+    const ATOM_SIGNAL gnd = ATOM_SIGNAL::gnd(), vcc = ATOM_SIGNAL::vcc(), open;
     const struct {
         const char* difference;
         const char* name;
-        std::function<void(INPUTS&, ATOM_SIGNAL& data, ATOM_CONTROLS&)> change;
+        std::function<void(DUPLICATE)> change;
         bool is_merged;
     } rows[] = {
         {"none", "r_DUPLICATE", {}, true},
         {"a name of the user's", "r_DUPLICATED", {}, false},
-        {"data", "r_DUPLICATE", [](INPUTS& in, ATOM_SIGNAL& data, auto&) { data = in.y; }, false},
-        {"constant", "r_DUPLICATE", [&](INPUTS&, auto&, ATOM_CONTROLS& c) { c.sync_load = vcc; }, false},
-        {"inversion", "r_DUPLICATE", [](INPUTS& in, auto&, ATOM_CONTROLS& c) { c.enable = !in.y; }, false},
-        {"one more input", "r_DUPLICATE", [](INPUTS& in, auto&, ATOM_CONTROLS& c) { c.clear = in.y; }, false},
-        {"open for connected", "r_DUPLICATE", [](INPUTS&, auto&, ATOM_CONTROLS& c) { c.enable = {}; }, false},
+        {"data", "r_DUPLICATE", [](DUPLICATE d) { d.connect(DB_DATAIN, d.y); }, false},
+        {"constant", "r_DUPLICATE", [&](DUPLICATE d) { d.connect(DB_SLOAD, gnd); }, false},
+        {"inversion", "r_DUPLICATE", [](DUPLICATE d) { d.connect(DB_ENA, !d.y); }, false},
+        {"one more input", "r_DUPLICATE", [](DUPLICATE d) { d.connect(DB_ACLR, d.y); }, false},
+        {"another constant input", "r_DUPLICATE",
+         [&](DUPLICATE d) {
+             d.connect(DB_SLOAD, open);
+             d.connect(DB_SCLR, vcc);
+         },
+         false},
     };
     for (const auto& row : rows) {
         for (const bool is_locked : {false, true}) {
             SCOPED_TRACE(std::string(row.difference) + (is_locked ? ", locked" : ""));
             ATOM_DESIGN d;
-            INPUTS in{d.clock("clk", 1000), d.input("x"), d.input("y")};
-            ATOM_CONTROLS controls{.clock = in.clk, .enable = in.y, .sync_load = gnd, .sync_data = in.y};
-            ATOM_SIGNAL data = in.x;
-            CDB_ATOM_NODE* original = d.reg("r", data, controls);
-            if (row.change) row.change(in, data, controls);
-            CDB_ATOM_NODE* copy = d.reg(row.name, data, controls);
+            const ATOM_SIGNAL clk = d.clock("clk", 1000), x = d.input("x"), y = d.input("y");
+            const ATOM_CONTROLS controls{.clock = clk, .enable = y, .sync_load = vcc, .sync_data = y};
+            CDB_ATOM_NODE* original = d.reg("r", x, controls);
+            CDB_ATOM_NODE* copy = d.reg(row.name, x, controls);
+            for (CDB_ATOM_NODE* reg : {original, copy}) d.connect(reg, DB_SCLR, open);
+            if (row.change) row.change({d, copy, y});
             d.output("a", original);
             d.output("b", copy);
             d.output("c", copy);

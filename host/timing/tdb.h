@@ -240,7 +240,7 @@ public:
     // How the cell computes, and with it how its nodes are joined.
     enum KIND : std::uint8_t { LCELL, REGISTER, MEMORY, MAC, PIN, OTHER };
 
-    // Input, output, buried nodes, each group in terminal order; an id may name a deleted node.
+    // Input, output, buried nodes, each group in terminal order.
     const std::vector<unsigned>& get_node_ids() const { return m_node_ids; }
     int get_input_count() const { return m_input_count; }
     int get_output_count() const { return m_output_count; }

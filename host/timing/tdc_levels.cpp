@@ -3,51 +3,72 @@
 #include <queue>
 
 void TDC_LEVELS::rebuild() {
+    m_loops.clear();
+    m_loop_of.clear();
     m_left_out.clear();
     m_levels.grow_to(m_graph.get_node_count());
     if (!compute_levels()) {
-        leave_out_loops();
+        find_loops();
         compute_levels();
     }
     sort_nodes();
 }
 
-// One walk against the direction of the edges, with a stack of its own. False when it meets a loop.
+TDC_LEVELS::UNIT TDC_LEVELS::get_unit(unsigned node) const {
+    if (m_loop_of.empty()) return {node, nullptr};
+    const auto loop = m_loop_of.find(node);
+    return {node, loop == m_loop_of.end() ? nullptr : &m_loops[loop->second]};
+}
+
+bool TDC_LEVELS::counts(const TDB_EDGE& edge) const {
+    if (edge.is_at_keeper() || edge.get_src_node_id() == TDB_NO_ID) return false;
+    return !has_loop() || (!is_left_out(edge) && get_unit(edge.get_src_node_id()).first() !=
+                                                     get_unit(edge.get_dst_node_id()).first());
+}
+
+// One walk against the direction of the edges, with a stack of its own. False when it meets a loop
+// that is not known yet.
 bool TDC_LEVELS::compute_levels() {
     constexpr int NOT_SEEN = -1;
     constexpr int OPEN = -2;
     struct STEP {
-        unsigned node;
+        UNIT unit;
+        std::size_t member;
         int level;
         TDB_EDGE_ITER next;
     };
     std::vector<STEP> path;
-    const auto enter = [&](const TDB_NODE& node) {
-        m_levels[node.get_id()] = OPEN;
-        path.push_back({node.get_id(), 0, node.begin_fanin()});
+    const auto enter = [&](const UNIT& unit) {
+        for (std::size_t i = 0; i < unit.size(); ++i) m_levels[unit[i]] = OPEN;
+        path.push_back({unit, 0, 0, m_graph.get_node(unit.first())->begin_fanin()});
     };
     for (unsigned id = 0; id < m_graph.get_node_count(); ++id) m_levels[id] = NOT_SEEN;
     for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
-        const TDB_NODE* start = m_graph.get_node(id);
-        if (!start || m_levels[id] != NOT_SEEN) continue;
-        enter(*start);
+        if (!m_graph.get_node(id) || m_levels[id] != NOT_SEEN) continue;
+        enter(get_unit(id));
         while (!path.empty()) {
             STEP& step = path.back();
             if (!step.next) {
-                m_levels[step.node] = step.level;
+                if (++step.member < step.unit.size()) {
+                    step.next = m_graph.get_node(step.unit[step.member])->begin_fanin();
+                    continue;
+                }
+                for (std::size_t i = 0; i < step.unit.size(); ++i)
+                    m_levels[step.unit[i]] = step.level + int(i);
                 path.pop_back();
                 continue;
             }
             const TDB_EDGE& edge = **step.next;
-            const unsigned src = edge.get_src_node_id();
-            if (src == TDB_NO_ID || !counts(edge)) {
+            if (!counts(edge)) {
                 ++step.next;
-            } else if (m_levels[src] == OPEN) {
-                return false;
-            } else if (m_levels[src] == NOT_SEEN) {
-                enter(*m_graph.get_node(src));  // and back to this edge
+                continue;
+            }
+            const UNIT src = get_unit(edge.get_src_node_id());
+            if (m_levels[src.last()] == OPEN) return false;
+            if (m_levels[src.last()] == NOT_SEEN) {
+                enter(src);  // and back to this edge
             } else {
-                step.level = std::max(step.level, m_levels[src] + 1);
+                step.level = std::max(step.level, m_levels[src.last()] + 1);
                 ++step.next;
             }
         }
@@ -81,9 +102,8 @@ void TDC_LEVELS::sort_nodes() {
     }
 }
 
-// In each strongly connected group, leaves out the edges that don't lead to a higher node id.
-// The groups are found with one walk, again with a stack of its own.
-void TDC_LEVELS::leave_out_loops() {
+// Finds the strongly connected groups with one walk, again with a stack of its own.
+void TDC_LEVELS::find_loops() {
     constexpr int NOT_SEEN = 0;
     struct STEP {
         unsigned node;
@@ -131,30 +151,45 @@ void TDC_LEVELS::leave_out_loops() {
             }
         }
     }
-    for (unsigned id = 0; id < m_graph.get_edge_count(); ++id) {
-        const TDB_EDGE* edge = m_graph.get_edge(id);
-        if (!edge || edge->is_at_keeper() || edge->get_src_node_id() == TDB_NO_ID) continue;
-        const unsigned src = edge->get_src_node_id();
-        const unsigned dst = edge->get_dst_node_id();
-        if (group[src] == group[dst] && dst <= src) m_left_out.insert(id);
+    // A group is named after one of its nodes. Single nodes are no loops.
+    std::vector<int> sizes(count, 0);
+    for (unsigned id = 0; id < count; ++id) {
+        if (group[id] != TDB_NO_ID) ++sizes[group[id]];
+    }
+    std::unordered_map<unsigned, unsigned> loops;  // by group
+    for (unsigned id = 0; id < count; ++id) {
+        if (group[id] == TDB_NO_ID || sizes[group[id]] == 1) continue;
+        const auto [loop, is_new] = loops.try_emplace(group[id], m_loops.size());
+        if (is_new) m_loops.emplace_back();
+        m_loops[loop->second].push_back(id);
+        m_loop_of[id] = loop->second;
+        for (TDB_EDGE_ITER i = m_graph.get_node(id)->begin_fanout(); i; ++i) {
+            const unsigned dst = (*i)->get_dst_node_id();
+            if (!(*i)->is_at_keeper() && group[dst] == group[id] && dst <= id)
+                m_left_out.insert((*i)->get_id());
+        }
     }
 }
 
-bool TDC_LEVELS::add_edges(std::vector<unsigned> edges) {
+bool TDC_LEVELS::regard(const TDB_NETLIST::CHANGES& changes) {
     m_order.clear();
-    if (has_loop()) return false;
     m_levels.grow_to(m_graph.get_node_count());
+    if (has_loop()) {
+        for (const unsigned id : changes.nodes) {
+            if (m_loop_of.contains(id)) return false;
+        }
+    }
     // Edges that go up already need nothing. The others are ignored until their turn comes, so that
     // the levels always hold for the rest of the graph.
+    std::vector<unsigned> edges;
     std::unordered_set<unsigned> ignored;
     const auto goes_up = [this](const TDB_EDGE& edge) {
         return m_levels[edge.get_src_node_id()] < m_levels[edge.get_dst_node_id()];
     };
-    std::erase_if(edges, [&](unsigned id) {
+    for (const unsigned id : changes.edges) {
         const TDB_EDGE* edge = m_graph.get_edge(id);
-        if (!edge || edge->is_at_keeper() || !edge->get_src_node() || goes_up(*edge)) return true;
-        return !ignored.insert(id).second;
-    });
+        if (edge && counts(*edge) && !goes_up(*edge) && ignored.insert(id).second) edges.push_back(id);
+    }
     for (const unsigned id : edges) {
         ignored.erase(id);
         const TDB_EDGE& edge = *m_graph.get_edge(id);
@@ -166,25 +201,27 @@ bool TDC_LEVELS::add_edges(std::vector<unsigned> edges) {
 // Raises the destination above the source, and what lies behind it as far as needed. False when
 // that leads back to the source.
 bool TDC_LEVELS::raise_from(const TDB_EDGE& edge, const std::unordered_set<unsigned>& ignored) {
-    // In the order of the levels before, each node has its new level before it is taken.
+    // In the order of the levels before, each unit has its new level before it is taken.
     using ENTRY = std::pair<int, unsigned>;
     std::priority_queue<ENTRY, std::vector<ENTRY>, std::greater<ENTRY>> queue;
     const unsigned source = edge.get_src_node_id();
-    const auto raise = [&](unsigned node, int level) {
-        if (m_levels[node] >= level) return;
-        queue.push({m_levels[node], node});
-        m_levels[node] = level;
+    const auto raise = [&](const UNIT& unit, int level) {
+        const int rise = level - m_levels[unit.first()];
+        if (rise <= 0) return;
+        queue.push({m_levels[unit.first()], unit.first()});
+        for (std::size_t i = 0; i < unit.size(); ++i) m_levels[unit[i]] += rise;
     };
     if (edge.get_dst_node_id() == source) return false;
-    raise(edge.get_dst_node_id(), m_levels[source] + 1);
+    raise(get_unit(edge.get_dst_node_id()), m_levels[source] + 1);
     while (!queue.empty()) {
-        const unsigned id = queue.top().second;
+        const UNIT unit = get_unit(queue.top().second);
         queue.pop();
-        for (TDB_EDGE_ITER i = m_graph.get_node(id)->begin_fanout(); i; ++i) {
-            const unsigned dst = (*i)->get_dst_node_id();
-            if ((*i)->is_at_keeper() || (!ignored.empty() && ignored.contains((*i)->get_id()))) continue;
-            if (dst == source) return false;
-            raise(dst, m_levels[id] + 1);
+        for (std::size_t member = 0; member < unit.size(); ++member) {
+            for (TDB_EDGE_ITER i = m_graph.get_node(unit[member])->begin_fanout(); i; ++i) {
+                if (!counts(**i) || (!ignored.empty() && ignored.contains((*i)->get_id()))) continue;
+                if ((*i)->get_dst_node_id() == source) return false;
+                raise(get_unit((*i)->get_dst_node_id()), m_levels[unit.last()] + 1);
+            }
         }
     }
     return true;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <climits>
 #include <thread>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -12,7 +13,8 @@
 
 // A level for every node of the graph, above those of all nodes that lead to it, so that times can
 // be computed in one sweep. Edges at keepers don't count: paths start and end there.
-// While there is a combinational loop, the edges that close it are left out.
+// Of a combinational loop, the edges that don't lead to a higher node id are left out. All nodes of
+// the loop together then lie below what they lead to and above what leads to them.
 class TDC_LEVELS {
 public:
     explicit TDC_LEVELS(const TDB_NETLIST& graph) : m_graph(graph) {}
@@ -21,9 +23,9 @@ public:
 
     // Computes all levels anew.
     void rebuild();
-    // Regards new edges at the price of the nodes that must rise. False when there is a loop: then the
-    // levels must be rebuilt.
-    bool add_edges(std::vector<unsigned> edges);
+    // Regards new edges at the price of the nodes that must rise. False when they make a loop, or when a
+    // node of one is among the changed nodes: then the levels must be rebuilt.
+    bool regard(const TDB_NETLIST::CHANGES& changes);
 
     bool has_loop() const { return !m_left_out.empty(); }
     bool is_left_out(const TDB_EDGE& edge) const { return has_loop() && m_left_out.contains(edge.get_id()); }
@@ -46,9 +48,25 @@ private:
         bool is_shared;
     };
 
-    bool counts(const TDB_EDGE& edge) const { return !edge.is_at_keeper() && !is_left_out(edge); }
+    // What has a place of its own among the levels: a node, or all nodes of a loop by id.
+    class UNIT {
+    public:
+        UNIT(unsigned node, const std::vector<unsigned>* loop) : m_node(node), m_loop(loop) {}
+        std::size_t size() const { return m_loop ? m_loop->size() : 1; }
+        unsigned operator[](std::size_t i) const { return m_loop ? (*m_loop)[i] : m_node; }
+        unsigned first() const { return (*this)[0]; }
+        unsigned last() const { return (*this)[size() - 1]; }
+
+    private:
+        unsigned m_node;
+        const std::vector<unsigned>* m_loop;
+    };
+
+    UNIT get_unit(unsigned node) const;
+    // The edge leads from one unit to another.
+    bool counts(const TDB_EDGE& edge) const;
     bool compute_levels();
-    void leave_out_loops();
+    void find_loops();
     void sort_nodes();
     bool raise_from(const TDB_EDGE& edge, const std::unordered_set<unsigned>& ignored);
 
@@ -56,7 +74,9 @@ private:
     TDB_SLOTS<int> m_levels;
     std::vector<unsigned> m_order;  // nodes by level, then id, as of the last rebuild
     std::vector<SECTION> m_sections;
-    std::unordered_set<unsigned> m_left_out;  // edges
+    std::vector<std::vector<unsigned>> m_loops;        // nodes of each, by id
+    std::unordered_map<unsigned, unsigned> m_loop_of;  // node to loop
+    std::unordered_set<unsigned> m_left_out;           // edges
 };
 
 template <class CALL>
@@ -87,8 +107,8 @@ void TDC_LEVELS::sweep(bool from_highest, const CALL& call) const {
     const bool is_large =
         std::any_of(m_sections.begin(), m_sections.end(), [](const SECTION& i) { return i.is_shared; });
     std::vector<std::thread> others;
-    for (int i = is_large ? PUT_PROCESSOR_MANAGER::get_max_threads(INT_MAX) : 1; i > 1; --i)
-        others.emplace_back(work);
+    const int threads = is_large ? PUT_PROCESSOR_MANAGER::get_max_threads(INT_MAX) : 1;
+    while (int(others.size()) < threads - 1) others.emplace_back(work);
     work();
     for (std::thread& other : others) other.join();
 }

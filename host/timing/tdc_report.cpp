@@ -19,7 +19,7 @@ void TDC_ACCESSORIES::report_fmax(const std::string& label, bool) {
 }
 
 void TDC_ACCESSORIES::report_critical_path(const std::string& label, bool) {
-    m_times->update();
+    m_times->full_update();
     for (const auto& [pair, order] : m_times->get_slack_orders()) {
         if (order.empty()) continue;
         MSG_I message(nullptr);

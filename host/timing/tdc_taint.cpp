@@ -9,14 +9,18 @@ void TDC_ATOM_NETLIST_TAINT_MANAGER::clear_report(unsigned atom_id) {
 void TDC_ATOM_NETLIST_TAINT_MANAGER::rebuild() {
     TDB_BUILDER builder(m_graph);
     std::vector<CDB_ATOM_NODE*> atoms;
-    // All nodes first: connections lead from one atom to another.
+    // What is gone goes first: nothing of it may be read any more. Then all nodes, since connections
+    // lead from one atom to another.
     for (const unsigned id : m_reports) {
+        TDB_NETLIST_CELL* cell = m_graph.get_cell_from_atom_node_id(id);
         if (CDB_ATOM_NODE* atom = m_netlist->find_atom(id)) {
             atoms.push_back(atom);
-            if (!cdb_is_hierarchical(atom)) builder.build_cell(*atom);
-        } else if (TDB_NETLIST_CELL* cell = m_graph.get_cell_from_atom_node_id(id)) {
+        } else if (cell) {
             m_graph.delete_cell(cell);
         }
+    }
+    for (CDB_ATOM_NODE* atom : atoms) {
+        if (!cdb_is_hierarchical(atom)) builder.build_cell(*atom);
     }
     for (CDB_ATOM_NODE* atom : atoms) {
         if (cdb_is_hierarchical(atom)) {

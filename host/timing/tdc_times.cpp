@@ -110,7 +110,7 @@ void TDC_TIMES::spread_clocks() {
         const unsigned id = reached.back();
         reached.pop_back();
         for (TDB_EDGE_ITER i = m_graph.get_node(id)->begin_fanout(); i; ++i) {
-            if ((*i)->is_at_keeper()) continue;
+            if ((*i)->is_at_keeper() || m_levels.is_left_out(**i)) continue;
             RECORD& dst = m_records[(*i)->get_dst_node_id()];
             const unsigned clocks = unite(dst.clocks, m_records[id].clocks);
             if (clocks == dst.clocks) continue;
@@ -128,7 +128,7 @@ void TDC_TIMES::work_in_changes() {
     if (m_needs_full_update || changes.nodes.size() > m_graph.get_node_count() / 100 + 100) {
         return compute_all(!changes.is_structural && m_levels.can_sweep());
     }
-    if (changes.is_structural && !m_levels.add_edges(changes.edges)) return compute_all(false);
+    if (changes.is_structural && !m_levels.regard(changes)) return compute_all(false);
     m_records.grow_to(m_graph.get_node_count());
     for (const unsigned id : changes.nodes) {
         const TDB_NODE* node = m_graph.get_node(id);

@@ -79,7 +79,8 @@ unsigned TDC_TIMES::gather_clocks(const TDB_NODE& node) {
         }
     }
     for (TDB_EDGE_ITER i = node.begin_fanin(); i; ++i) {
-        if ((*i)->is_at_keeper() || (*i)->get_src_node_id() == TDB_NO_ID) continue;
+        if ((*i)->is_at_keeper() || (*i)->get_src_node_id() == TDB_NO_ID || m_levels.is_left_out(**i))
+            continue;
         clocks = unite(clocks, m_records[(*i)->get_src_node_id()].clocks);
     }
     return clocks;

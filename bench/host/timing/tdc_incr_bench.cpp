@@ -89,20 +89,33 @@ void move_and_ask(benchmark::State& state) {
     }
 }
 
+void re_source(LARGE_DESIGN& design, CDB_ATOM_ITERM* load, CDB_ATOM_OTERM* driver) {
+    design.utility().change_source({load}, driver, nullptr);
+    design.incr().disconnect(load);
+    design.incr().connect(driver, load);
+    benchmark::DoNotOptimize(design.incr().get_wns_map());
+}
+
 void re_source_and_ask(benchmark::State& state) {
     LARGE_DESIGN& design = get_design(int(state.range(0)));
     for (auto _ : state) {
         CDB_ATOM_NODE* atom = design.any_table();
         CDB_ATOM_ITERM* load = design.input(atom, DB_DATAB);
         CDB_ATOM_OTERM* old_driver = load->get_source(CDB_TRAVERSE::LOCAL);
-        CDB_ATOM_OTERM* driver = design.input(atom, DB_DATAA)->get_source(CDB_TRAVERSE::LOCAL);
-        for (CDB_ATOM_OTERM* source : {driver, old_driver}) {
-            design.utility().change_source({load}, source, nullptr);
-            design.incr().disconnect(load);
-            design.incr().connect(source, load);
-            benchmark::DoNotOptimize(design.incr().get_wns_map());
-        }
+        re_source(design, load, design.input(atom, DB_DATAA)->get_source(CDB_TRAVERSE::LOCAL));
+        re_source(design, load, old_driver);
     }
+}
+
+// A table that feeds itself, as a latch does, must not slow down edits elsewhere.
+void re_source_beside_a_latch(benchmark::State& state) {
+    LARGE_DESIGN& design = get_design(int(state.range(0)));
+    CDB_ATOM_NODE* latch = design.any_table();
+    CDB_ATOM_ITERM* feedback = design.input(latch, DB_DATAB);
+    CDB_ATOM_OTERM* old_driver = feedback->get_source(CDB_TRAVERSE::LOCAL);
+    re_source(design, feedback, design.out(latch));
+    re_source_and_ask(state);
+    re_source(design, feedback, old_driver);
 }
 
 // A register on the clock and enable of all others.
@@ -157,6 +170,7 @@ void run_all(int size) {
         {"full_analysis", full_analysis},
         {"move_and_ask", move_and_ask},
         {"re_source_and_ask", re_source_and_ask},
+        {"re_source_beside_a_latch", re_source_beside_a_latch},
         {"duplicate_register_and_ask", duplicate_register_and_ask},
         {"worst_nodes", worst_nodes},
         {"clock_skews", clock_skews},

@@ -72,16 +72,18 @@ private:
     bool m_is_applied = true;
 };
 
-// A terminal that is deleted when the edit is final, unless it goes with its atom before.
+// A terminal that is deleted when the edit is final, unless it went with its atom or is in use again.
 class KORA_CTREE_DELETE_ITERM_RECORD : public KORA_CTREE_CHANGE {
 public:
-    explicit KORA_CTREE_DELETE_ITERM_RECORD(CDB_ATOM_ITERM* iterm)
-        : m_iterm(iterm), m_atom(iterm->get_my_node()) {}
+    explicit KORA_CTREE_DELETE_ITERM_RECORD(const CDB_ATOM_ITERM* iterm)
+        : m_atom(iterm->get_my_node()), m_port(iterm->get_port_type()), m_index(iterm->get_port_index()) {}
 
     ~KORA_CTREE_DELETE_ITERM_RECORD() override {
-        const bool is_there = m_atom.find();
-        kora_require(is_there || m_is_deleted, "m_state == DISCONNECT");
-        if (is_there && m_is_deleted) KORA_AMU::Get()->delete_iterm_nt(m_iterm);
+        const CDB_ATOM_NODE* atom = m_atom.find();
+        kora_require(atom || m_is_deleted, "m_state == DISCONNECT");
+        CDB_ATOM_ITERM* iterm =
+            atom && m_is_deleted ? atom->get_input_term_by_type(m_port, m_index) : nullptr;
+        if (iterm && !iterm->is_connected()) KORA_AMU::Get()->delete_iterm_nt(iterm);
     }
 
     void undo() override { m_is_deleted = false; }
@@ -91,13 +93,14 @@ public:
         const CDB_ATOM_NODE* atom = m_atom.find();
         if (!atom) return;
         kora_msg_debug("Iterm %s has been %s ATOM %d\n",
-                       atom->get_input_port_name(atom->get_cell_port(m_iterm->get_any_usage_as())),
+                       atom->get_input_port_name(atom->get_cell_port(m_port)),
                        m_is_deleted ? "disconnected from" : "connected to", atom->get_id());
     }
 
 private:
-    CDB_ATOM_ITERM* m_iterm;
     KORA_AMU_ATOM_REF m_atom;
+    DB_INPUT_PORT_TYPE m_port;  // the terminal itself may be gone
+    int m_index;
     bool m_is_deleted = true;
 };
 
@@ -122,34 +125,23 @@ void KORA_AMU::move_all_loads_nt(CDB_ATOM_OTERM* from, CDB_ATOM_OTERM* to) {
 void KORA_AMU::move_some_loads_nt(const std::vector<CDB_ATOM_ITERM*>& loads, CDB_ATOM_OTERM* to) {
     if (loads.empty()) return;
     CDB_ATOM_OTERM* from = loads[0]->get_source(CDB_TRAVERSE::LOCAL);
-    const bool taint = m_tdb_api->m_use_tdc_taint;
-    std::vector<TDB_NODE*> nodes;
-    if (!taint) {
-        std::vector<CDB_ATOM_ITERM*> real_loads;
-        for (CDB_ATOM_ITERM* load : loads) {
-            if (cdb_is_hierarchical(load->get_my_node())) {
-                KORA_DESIGN::get_rightside_loads(load, real_loads);
-            } else {
-                real_loads.push_back(load);
-            }
-        }
-        for (CDB_ATOM_ITERM* load : real_loads) nodes.push_back(m_tdb_api->get_tdb_node_from_iterm(load));
-    }
     bool deleted_oterm = false;
     const bool ok = m_amu->change_source(loads, to, &deleted_oterm);
     kora_require(ok && !deleted_oterm, "ok && !deleted_oterm");
-    if (!taint) {
-        CDB_ATOM_OTERM* real_to = KORA_DESIGN::get_real_driver(to);
-        if (real_to && KORA_DESIGN::get_real_driver(from)) {
-            m_tdb_api->move_nodes(real_to, nodes);
-        } else {
-            for (CDB_ATOM_ITERM* load : loads) relink_timing(to, nullptr, load);
-        }
-        return;
+    CDB_ATOM_OTERM* real_to = KORA_DESIGN::get_real_driver(to);
+    if (m_tdb_api->m_use_tdc_taint) {
+        m_tdb_api->add_new_oterm(to);
+        m_tdb_api->add_new_oterm(from);
+        for (CDB_ATOM_ITERM* load : loads) m_tdb_api->add_new_iterm(load);
+    } else if (real_to && KORA_DESIGN::get_real_driver(from)) {
+        std::vector<CDB_ATOM_ITERM*> real_loads;
+        for (CDB_ATOM_ITERM* load : loads) KORA_DESIGN::get_real_loads(load, real_loads);
+        std::vector<TDB_NODE*> nodes;
+        for (CDB_ATOM_ITERM* load : real_loads) nodes.push_back(m_tdb_api->get_tdb_node_from_iterm(load));
+        m_tdb_api->move_nodes(real_to, nodes);
+    } else {
+        for (CDB_ATOM_ITERM* load : loads) relink_timing(to, nullptr, load);
     }
-    m_tdb_api->add_new_oterm(to);
-    m_tdb_api->add_new_oterm(from);
-    for (CDB_ATOM_ITERM* load : loads) m_tdb_api->add_new_iterm(load);
 }
 
 void KORA_AMU::move_load_nt(CDB_ATOM_OTERM* to, CDB_ATOM_ITERM* load) {

@@ -18,27 +18,6 @@ struct OLD_PLACE {
     float x, y;
 };
 
-// A move to another slot. Whoever had that slot stays in the LAB without one, until the undo.
-struct SLOT_MOVE {
-    SLOT_MOVE(CDB_ATOM_NODE* moved, int new_lab, int new_ale, int new_frag)
-        : atom(moved), lab(new_lab), ale(new_ale), frag(new_frag), old(moved) {
-        KORA_LABMGR_INTERFACE* lab_mgr = KORA_DESIGN::Get()->m_lab_mgr;
-        const std::vector<CDB_ATOM_NODE*>& slots = lab_mgr->get_lab_slots(lab);
-        const int slot = ale * lab_mgr->num_frags_per_ale() + frag;
-        if (slot >= 0 && slot < int(slots.size()) && slots[slot] != atom) displaced = slots[slot];
-    }
-
-    void undo() const {
-        KORA_AMU::Get()->add_to_lab_nt(atom, old.lab, old.ale, old.frag);
-        if (displaced) KORA_AMU::Get()->add_to_lab_nt(displaced, lab, ale, frag);
-    }
-
-    CDB_ATOM_NODE* atom;
-    int lab, ale, frag;
-    OLD_PLACE old;
-    CDB_ATOM_NODE* displaced = nullptr;
-};
-
 class KORA_CTREE_SETLOC_RECORD : public KORA_CTREE_CHANGE {
 public:
     KORA_CTREE_SETLOC_RECORD(CDB_ATOM_NODE* atom, int lab, float x, float y, bool anno)
@@ -66,42 +45,42 @@ private:
 class KORA_CTREE_ADD_TO_LAB_RECORD : public KORA_CTREE_CHANGE {
 public:
     KORA_CTREE_ADD_TO_LAB_RECORD(CDB_ATOM_NODE* atom, int lab, int ale, int frag)
-        : m_move(atom, lab, ale, frag) {}
+        : m_atom(atom), m_lab(lab), m_ale(ale), m_frag(frag), m_old(atom) {}
 
-    void undo() override { m_move.undo(); }
-    void redo() override { KORA_AMU::Get()->add_to_lab_nt(m_move.atom, m_move.lab, m_move.ale, m_move.frag); }
+    void undo() override { KORA_AMU::Get()->add_to_lab_nt(m_atom, m_old.lab, m_old.ale, m_old.frag); }
+    void redo() override { KORA_AMU::Get()->add_to_lab_nt(m_atom, m_lab, m_ale, m_frag); }
     void show() override {
-        kora_msg_debug("Add atom %d to lab %d (ale: %d frag: %d)", m_move.atom->get_id(), m_move.lab,
-                       m_move.ale, m_move.frag);
+        kora_msg_debug("Add atom %d to lab %d (ale: %d frag: %d)", m_atom->get_id(), m_lab, m_ale, m_frag);
     }
 
 private:
-    SLOT_MOVE m_move;
+    CDB_ATOM_NODE* m_atom;
+    int m_lab, m_ale, m_frag;
+    OLD_PLACE m_old;
 };
 
 class KORA_CTREE_MOVE_TO_LAB_RECORD : public KORA_CTREE_CHANGE {
 public:
     KORA_CTREE_MOVE_TO_LAB_RECORD(CDB_ATOM_NODE* atom, int x, int y, int lab, int ale, int frag)
-        : m_move(atom, lab, ale, frag), m_x(x), m_y(y) {
-        const bool ok = m_move.old.x >= 0 && m_move.old.y >= 0;
-        kora_require(ok && m_move.old.lab != -1, "ok && (m_old_lab != -1)");
+        : m_atom(atom), m_x(x), m_y(y), m_lab(lab), m_ale(ale), m_frag(frag), m_old(atom) {
+        const bool ok = m_old.x >= 0 && m_old.y >= 0;
+        kora_require(ok && m_old.lab != -1, "ok && (m_old_lab != -1)");
     }
 
     void undo() override {
-        m_move.undo();
-        KORA_AMU::Get()->restore_location_nt(m_move.atom, m_move.old.x, m_move.old.y);
+        KORA_AMU::Get()->add_to_lab_nt(m_atom, m_old.lab, m_old.ale, m_old.frag);
+        KORA_AMU::Get()->restore_location_nt(m_atom, m_old.x, m_old.y);
     }
-    void redo() override {
-        KORA_AMU::Get()->move_to_lab_nt(m_move.atom, m_x, m_y, m_move.lab, m_move.ale, m_move.frag);
-    }
+    void redo() override { KORA_AMU::Get()->move_to_lab_nt(m_atom, m_x, m_y, m_lab, m_ale, m_frag); }
     void show() override {
-        kora_msg_debug("Atom %d move to lab %d (ale: %d  frag: %d)", m_move.atom->get_id(), m_move.lab,
-                       m_move.ale, m_move.frag);
+        kora_msg_debug("Atom %d move to lab %d (ale: %d  frag: %d)", m_atom->get_id(), m_lab, m_ale, m_frag);
     }
 
 private:
-    SLOT_MOVE m_move;
+    CDB_ATOM_NODE* m_atom;
     int m_x, m_y;
+    int m_lab, m_ale, m_frag;
+    OLD_PLACE m_old;
 };
 
 class KORA_CTREE_BLE_LOCATION_RECORD : public KORA_CTREE_CHANGE {
@@ -169,6 +148,18 @@ void KORA_AMU::put_into_slot(CDB_ATOM_NODE* atom, int lab, int ale, int frag) {
     }
 }
 
+// Whoever has the slot that the atom is to get stays in the LAB without one.
+void KORA_AMU::vacate_slot(CDB_ATOM_NODE* atom, int lab, int ale, int frag) {
+    KORA_LABMGR_INTERFACE* lab_mgr = KORA_DESIGN::Get()->m_lab_mgr;
+    const std::vector<CDB_ATOM_NODE*>& slots = lab_mgr->get_lab_slots(lab);
+    const int slot = ale * lab_mgr->num_frags_per_ale() + frag;
+    CDB_ATOM_NODE* occupant = slot >= 0 && slot < int(slots.size()) ? slots[slot] : nullptr;
+    if (!occupant || occupant == atom) return;
+    annotate_atom(occupant, true, true, true);
+    add_atom_to_lab(occupant, lab, -1, -1);
+    annotate_atom(occupant, true, true, false);
+}
+
 void KORA_AMU::set_location(CDB_ATOM_NODE* atom, int lab, float x, float y, bool anno) {
     if (is_tracking_enabled()) {
         m_ctree->push_change(std::make_unique<KORA_CTREE_SETLOC_RECORD>(atom, lab, x, y, anno));
@@ -184,6 +175,7 @@ void KORA_AMU::set_location_nt(CDB_ATOM_NODE* atom, int lab, int ale, int frag, 
 
 void KORA_AMU::add_atom_to_lab(CDB_ATOM_NODE* atom, int lab, int ale, int frag) {
     if (lab == -1) return;
+    vacate_slot(atom, lab, ale, frag);
     if (is_tracking_enabled()) {
         m_ctree->push_change(std::make_unique<KORA_CTREE_ADD_TO_LAB_RECORD>(atom, lab, ale, frag));
     }
@@ -208,6 +200,7 @@ void KORA_AMU::move_to_lab(CDB_ATOM_NODE* atom, int lab, int ale, int frag) {
     int x = 0, y = 0;
     const bool ok = KORA_DESIGN::Get()->get_lab_location(lab, &x, &y);
     kora_require(ok, "ok");
+    vacate_slot(atom, lab, ale, frag);
     if (is_tracking_enabled()) {
         m_ctree->push_change(std::make_unique<KORA_CTREE_MOVE_TO_LAB_RECORD>(atom, x, y, lab, ale, frag));
     }

@@ -197,6 +197,14 @@ void KORA_DESIGN::get_rightside_loads(CDB_ATOM_ITERM* iterm, std::vector<CDB_ATO
     }
 }
 
+void KORA_DESIGN::get_real_loads(CDB_ATOM_ITERM* load, std::vector<CDB_ATOM_ITERM*>& out) {
+    if (cdb_is_hierarchical(load->get_my_node())) {
+        get_rightside_loads(load, out);
+    } else {
+        out.push_back(load);
+    }
+}
+
 void KORA_DESIGN::get_local_loads(CDB_ATOM_OTERM* oterm, std::vector<CDB_ATOM_ITERM*>& out) {
     for (CDB_ATOM_ITERM* load : oterm->fanout(CDB_TRAVERSE::LOCAL)) out.push_back(load);
 }

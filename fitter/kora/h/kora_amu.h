@@ -154,6 +154,7 @@ private:
     // The ALE that an edit is about to change.
     LAB_ALE mark_ale_dirty(CDB_ATOM_NODE* atom) const;
     void relink_timing(CDB_ATOM_OTERM* driver, TDB_NODE* src, CDB_ATOM_ITERM* load);
+    void vacate_slot(CDB_ATOM_NODE* atom, int lab, int ale, int frag);
     void put_into_slot(CDB_ATOM_NODE* atom, int lab, int ale, int frag);
     void push_creation(CDB_ATOM_NODE* atom);
 

@@ -153,6 +153,7 @@ public:
     static CDB_ATOM_OTERM* get_leftside_driver(CDB_ATOM_OTERM* oterm);
     static CDB_ATOM_OTERM* get_real_driver(CDB_ATOM_OTERM* oterm);  // the oterm itself unless at a boundary
     static void get_rightside_loads(CDB_ATOM_ITERM* iterm, std::vector<CDB_ATOM_ITERM*>& out);
+    static void get_real_loads(CDB_ATOM_ITERM* load, std::vector<CDB_ATOM_ITERM*>& out);  // the same for loads
     static void get_local_loads(CDB_ATOM_OTERM* oterm, std::vector<CDB_ATOM_ITERM*>& out);
     static bool has_tepa_edge(CDB_ATOM_NODE* atom);
     static bool has_bypass_edge(CDB_ATOM_NODE* atom);

@@ -310,6 +310,27 @@ TEST(KORA_AMU, edits_keep_the_function) {
     EXPECT_EQ(design.netlist()->size(CDB_TRAVERSE::FLAT), size);
 }
 
+TEST(KORA_AMU, lutram_holds_one_column_of_the_memory) {
+    SMALL_DESIGN d;
+    KTL_BOOL_VECTOR contents(32);
+    contents.assign(3, 5, true);
+    CDB_ATOM_NODE* ram = d.amu()->create_mlab_node(5, 32, 8, 6, d.r, "RAM", "init.mif", contents);
+    const std::pair<int, int> parameters[] = {{CGA_LUTRAM_ADDRESS_BITS, 5},  {CGA_LUTRAM_FIRST_WORD, 0},
+                                              {CGA_LUTRAM_LAST_WORD, 31},    {CGA_LUTRAM_LOGICAL_DEPTH, 32},
+                                              {CGA_LUTRAM_LOGICAL_WIDTH, 8}, {CGA_LUTRAM_FIRST_BIT, 6}};
+    for (const auto& [id, expected] : parameters) {
+        int value = -1;
+        cga_current_interface()->get_int_data(ram, id, &value);
+        EXPECT_EQ(value, expected) << "parameter " << id;
+    }
+    const KTL_BOOL_VECTOR* bits = cga_current_interface()->get_content_bits(ram, CGA_LUTRAM_CONTENTS);
+    for (unsigned word = 0; word < 32; ++word) EXPECT_EQ(bits->get(word), word >= 3 && word <= 5);
+    EXPECT_EQ(ram->get_input_count(), 4 + 2 * 5);  // two clocks, data, write enable, two addresses
+    for (const CDB_ATOM_ITERM* iterm : ram->iterms()) EXPECT_TRUE(iterm->is_logical_gnd());
+    EXPECT_EQ(ram->get_x(), d.r->get_x());
+    EXPECT_EQ(ram->get_y(), d.r->get_y());
+}
+
 // When edits become final
 
 struct DELETION_LOG : AMM_CALLBACK_INTERFACE {
@@ -342,6 +363,21 @@ TEST(KORA_AMU, deletions_wait_for_the_last_marker_and_come_newest_first) {
     EXPECT_EQ(log.ids, newest_first);
     for (const unsigned id : newest_first) EXPECT_FALSE(d.netlist()->find_atom(id));
     d.utility()->attach_or_detach(AMM_ATOM_MOD_UTILITY::ATOM_DELETED, &log, false);
+}
+
+TEST(KORA_AMU, input_used_again_outlives_its_deletion) {
+    SMALL_DESIGN d;
+    for (const bool is_used : {true, false}) {
+        KORA_CTREE_MARKER* marker = d.ctree()->get_marker();
+        d.amu()->disconnect_iterm(in(d.f), nullptr, true);
+        KORA_AMU_CONNECTION connection = link(out(d.r), nullptr);
+        connection.dst_atom = d.f;
+        connection.dst_port_type = DB_DATAA;
+        d.amu()->connect_iterm(&connection, true);
+        if (!is_used) d.amu()->disconnect_iterm(in(d.f), nullptr, true);
+        d.ctree()->free_marker(marker);
+        EXPECT_EQ(in(d.f) != nullptr, is_used);
+    }
 }
 
 TEST(KORA_AMU, routing_is_given_up_only_for_links_that_stay) {

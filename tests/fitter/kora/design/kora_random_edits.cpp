@@ -64,6 +64,7 @@ KORA_RANDOM_EDITS::KORA_RANDOM_EDITS(unsigned seed)
     if (m_design->m_lab_mgr->is_loaded()) {
         m_edits.emplace_back("break up a pair of lookup tables", &R::break_up_pair);
         m_edits.emplace_back("take a cell out of its LAB", &R::leave_lab);
+        m_edits.emplace_back("put a cell back into a LAB", &R::enter_lab);
         make_pairs();
     }
 }
@@ -136,6 +137,17 @@ CDB_ATOM_ITERM* KORA_RANDOM_EDITS::any_data_input(bool is_connected) {
     return found.empty() ? nullptr : found[below(found.size())];
 }
 
+CDB_ATOM_ITERM* KORA_RANDOM_EDITS::any_constant_input() {
+    const auto find = [](CDB_ATOM_NODE* atom) -> CDB_ATOM_ITERM* {
+        for (CDB_ATOM_ITERM* iterm : atom->iterms()) {
+            if (is_data_input(iterm) && iterm->is_vcc_or_gnd()) return iterm;
+        }
+        return nullptr;
+    };
+    CDB_ATOM_NODE* atom = any(find);
+    return atom ? find(atom) : nullptr;
+}
+
 std::vector<CDB_ATOM_ITERM*> KORA_RANDOM_EDITS::some_data_loads(CDB_ATOM_OTERM* driver) {
     std::vector<CDB_ATOM_ITERM*> loads;
     for (CDB_ATOM_ITERM* load : driver->fanout(CDB_TRAVERSE::LOCAL)) {
@@ -183,9 +195,9 @@ bool KORA_RANDOM_EDITS::delete_input() {
     return true;
 }
 
-// Of one driver, of another too, and one that is a constant.
+// Loads of one driver, and one that is a constant or has another driver.
 bool KORA_RANDOM_EDITS::change_source() {
-    CDB_ATOM_ITERM* other = any_data_input(true);
+    CDB_ATOM_ITERM* other = below(2) ? any_constant_input() : any_data_input(true);
     if (!other) return false;
     CDB_ATOM_NETLIST* netlist = other->get_my_node()->get_parent_netlist();
     CDB_ATOM_OTERM* from = any_driver(netlist);
@@ -331,12 +343,21 @@ bool KORA_RANDOM_EDITS::move_cell() {
     return true;
 }
 
+bool KORA_RANDOM_EDITS::is_in_lab(CDB_ATOM_NODE* atom) const {
+    return m_design->GetAtomClusterID(atom, nullptr, nullptr) != -1;
+}
+
 bool KORA_RANDOM_EDITS::leave_lab() {
-    CDB_ATOM_NODE* atom = any([this](CDB_ATOM_NODE* a) {
-        return is_cell(a) && m_design->GetAtomClusterID(a, nullptr, nullptr) != -1;
-    });
+    CDB_ATOM_NODE* atom = any([this](CDB_ATOM_NODE* a) { return is_cell(a) && is_in_lab(a); });
     m_amu->break_up_slm(atom, true, true);
     with_new_delays(atom, [&] { m_amu->remove_atom_from_lab(atom); });
+    return true;
+}
+
+bool KORA_RANDOM_EDITS::enter_lab() {
+    CDB_ATOM_NODE* atom = any([this](CDB_ATOM_NODE* a) { return is_cell(a) && !is_in_lab(a); });
+    if (!atom) return false;
+    with_new_delays(atom, [&] { put_into_slot(atom); });
     return true;
 }
 
@@ -379,26 +400,29 @@ void KORA_RANDOM_EDITS::place(CDB_ATOM_NODE* atom) {
     });
 }
 
-// Mostly a free one. Who had it before stays in the LAB without a slot.
+// Any slot, or that of another cell, which then stays in the LAB without one.
 void KORA_RANDOM_EDITS::put_into_slot(CDB_ATOM_NODE* atom) {
-    KORA_LABMGR_INTERFACE* lab_mgr = m_design->m_lab_mgr;
-    static const int lut_frags[] = {0, 3};
-    static const int ff_frags[] = {1, 2, 4, 5};
-    for (;;) {
-        const int lab = int(below(lab_mgr->num_labs()));
-        const int ale = int(below(10));
-        const int frag = atom->is_ff() ? ff_frags[below(4)] : lut_frags[below(2)];
-        CDB_ATOM_NODE* occupant = lab_mgr->get_lab_slots(lab)[ale * 6 + frag];
-        if (occupant && (below(4) || m_design->lut_is_slm(occupant))) continue;
-        int x = 0, y = 0;
-        m_design->get_lab_location(lab, &x, &y);
-        const bool is_in_lab = m_design->GetAtomClusterID(atom, nullptr, nullptr) != -1;
-        if (is_in_lab && atom->get_x() >= 0 && below(2)) {
-            m_amu->move_to_lab(atom, lab, ale, frag);
-        } else {
-            m_amu->set_location(atom, lab, float(x), float(y), false);
-            m_amu->add_atom_to_lab(atom, lab, ale, frag);
-        }
+    const int frags[2][4] = {{0, 3, 0, 3}, {1, 2, 4, 5}};
+    int lab = -1, ale = -1, frag = -1;
+    if (below(3) == 0) {
+        CDB_ATOM_NODE* other =
+            any([&](CDB_ATOM_NODE* a) { return is_cell(a) && a->is_ff() == atom->is_ff(); });
+        lab = m_design->GetAtomClusterID(other, &ale, &frag);
+    }
+    if (ale == -1) {
+        lab = int(below(m_design->m_lab_mgr->num_labs()));
+        ale = int(below(10));
+        frag = frags[atom->is_ff()][below(4)];
+    }
+    if (CDB_ATOM_NODE* occupant = m_design->m_lab_mgr->get_lab_slots(lab)[ale * 6 + frag])
+        m_amu->break_up_slm(occupant, true, true);
+
+    if (is_in_lab(atom) && atom->get_x() >= 0 && below(2)) {
+        m_amu->move_to_lab(atom, lab, ale, frag);
         return;
     }
+    int x = 0, y = 0;
+    m_design->get_lab_location(lab, &x, &y);
+    m_amu->set_location(atom, lab, float(x), float(y), false);
+    m_amu->add_atom_to_lab(atom, lab, ale, frag);
 }

@@ -38,6 +38,7 @@ private:
     CDB_ATOM_NODE* any(const WANTED& is_wanted);
     CDB_ATOM_OTERM* any_driver(CDB_ATOM_NETLIST* netlist);
     CDB_ATOM_ITERM* any_data_input(bool is_connected);
+    CDB_ATOM_ITERM* any_constant_input();
     std::vector<CDB_ATOM_ITERM*> some_data_loads(CDB_ATOM_OTERM* driver);
 
     // False when the edit is not possible on what was picked.
@@ -59,12 +60,14 @@ private:
     bool break_up_pair();
     bool move_cell();
     bool leave_lab();
+    bool enter_lab();
     bool set_cell_delay();
     bool set_delta();
 
     void connect(CDB_ATOM_OTERM* driver, CDB_ATOM_ITERM* iterm);
     void give_load_to(CDB_ATOM_OTERM* driver);
     void make_pairs();
+    bool is_in_lab(CDB_ATOM_NODE* atom) const;
     void place(CDB_ATOM_NODE* atom);
     void put_into_slot(CDB_ATOM_NODE* atom);
     // Estimates delays around the atom after the change, and again after its undo.

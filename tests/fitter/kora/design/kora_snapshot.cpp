@@ -1,5 +1,6 @@
 #include "tests/fitter/kora/design/kora_snapshot.h"
 
+#include <algorithm>
 #include <sstream>
 
 #include "fitter/kora/h/kora_amu.h"
@@ -103,22 +104,27 @@ KORA_SNAPSHOT take_snapshot() {
 }
 
 std::string compare_snapshots(const KORA_SNAPSHOT& expected, const KORA_SNAPSHOT& actual) {
-    std::ostringstream text;
-    int count = 0;
-    const auto report = [&](const std::string& name, const std::string& was, const std::string& is) {
-        if (++count <= 8) text << "\n  " << name << ": was " << was << "now " << is;
+    std::vector<std::string> differences;
+    const auto note = [&](const std::string& name, const std::string& was, const std::string& is) {
+        differences.push_back("\n  " + name + ": was " + was + "now " + is);
     };
     for (const auto& [name, value] : expected) {
         const auto found = actual.find(name);
         if (found == actual.end()) {
-            report(name, value, "missing");
+            note(name, value, "missing");
         } else if (found->second != value) {
-            report(name, value, found->second);
+            note(name, value, found->second);
         }
     }
     for (const auto& [name, value] : actual) {
-        if (!expected.count(name)) report(name, "missing ", value);
+        if (!expected.count(name)) note(name, "missing ", value);
     }
-    if (count > 8) text << "\n  and " << count - 8 << " more";
-    return text.str();
+    // Slacks differ because something else does.
+    std::ranges::stable_partition(
+        differences, [](const std::string& text) { return text.find("slack") == std::string::npos; });
+    constexpr size_t SHOWN = 8;
+    std::string text;
+    for (size_t i = 0; i < differences.size() && i < SHOWN; ++i) text += differences[i];
+    if (differences.size() > SHOWN) text += "\n  and " + std::to_string(differences.size() - SHOWN) + " more";
+    return text;
 }

@@ -147,13 +147,7 @@ bool KORA_ANNO::may_annotate(const CDB_ATOM_NODE* source, const CDB_ATOM_NODE* l
 void KORA_ANNO::get_edges_to(const std::vector<CDB_ATOM_ITERM*>& loads, std::vector<TDB_EDGE*>& out) const {
     const KORA_TDB_API* tdb_api = KORA_DESIGN::Get()->m_tdb_api;
     std::vector<CDB_ATOM_ITERM*> real_loads;
-    for (CDB_ATOM_ITERM* load : loads) {
-        if (cdb_is_hierarchical(load->get_my_node())) {
-            KORA_DESIGN::get_rightside_loads(load, real_loads);
-        } else {
-            real_loads.push_back(load);
-        }
-    }
+    for (CDB_ATOM_ITERM* load : loads) KORA_DESIGN::get_real_loads(load, real_loads);
     for (CDB_ATOM_ITERM* load : real_loads) {
         TDB_NODE* node = tdb_api->get_tdb_node_from_iterm(load);
         TDB_EDGE* edge = node ? tdb_api->get_input_ic_edge_clk_ok(node) : nullptr;

@@ -23,9 +23,8 @@ void require_real_load(const CDB_ATOM_ITERM* load) {
 
 // The load itself, or those behind a hierarchy boundary.
 std::vector<CDB_ATOM_ITERM*> get_real_loads(CDB_ATOM_ITERM* load) {
-    if (!cdb_is_hierarchical(load->get_my_node())) return {load};
     std::vector<CDB_ATOM_ITERM*> loads;
-    KORA_DESIGN::get_rightside_loads(load, loads);
+    KORA_DESIGN::get_real_loads(load, loads);
     return loads;
 }
 
@@ -147,7 +146,7 @@ void KORA_TDB_API::add_new_atom(CDB_ATOM_NODE* atom) {
 
 void KORA_TDB_API::add_new_oterm(CDB_ATOM_OTERM* oterm) {
     if (!oterm || oterm->get_my_node()->is_excluded_from_taint()) return;
-    if (cdb_is_hierarchical(oterm->get_my_node())) oterm = KORA_DESIGN::get_leftside_driver(oterm);
+    oterm = KORA_DESIGN::get_real_driver(oterm);
     if (oterm) m_new_atoms[oterm->get_my_node()->get_id()] = oterm->get_my_node();
 }
 

@@ -149,11 +149,12 @@ public:
     static bool get_clken(CDB_ATOM_NODE* ff, std::pair<CDB_ATOM_OTERM*, CDB_ATOM_OTERM*>& clock_and_enable);
     int get_max_fanout(CDB_ATOM_OTERM* oterm, bool with_node) const;  // 0: no limit
 
-    // Connections across hierarchy boundaries.
+    // Connections across hierarchy boundaries. The real driver and loads of a terminal that is at none
+    // are the terminal itself.
     static CDB_ATOM_OTERM* get_leftside_driver(CDB_ATOM_OTERM* oterm);
-    static CDB_ATOM_OTERM* get_real_driver(CDB_ATOM_OTERM* oterm);  // the oterm itself unless at a boundary
     static void get_rightside_loads(CDB_ATOM_ITERM* iterm, std::vector<CDB_ATOM_ITERM*>& out);
-    static void get_real_loads(CDB_ATOM_ITERM* load, std::vector<CDB_ATOM_ITERM*>& out);  // the same for loads
+    static CDB_ATOM_OTERM* get_real_driver(CDB_ATOM_OTERM* oterm);
+    static void get_real_loads(CDB_ATOM_ITERM* load, std::vector<CDB_ATOM_ITERM*>& out);
     static void get_local_loads(CDB_ATOM_OTERM* oterm, std::vector<CDB_ATOM_ITERM*>& out);
     static bool has_tepa_edge(CDB_ATOM_NODE* atom);
     static bool has_bypass_edge(CDB_ATOM_NODE* atom);

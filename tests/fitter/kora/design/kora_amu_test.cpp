@@ -78,6 +78,7 @@ LINES get_history(KORA_CTREE* ctree) {
     MSG_SINK::set([&lines](const MSG_SINK::ENTRY& entry) { lines.push_back(entry.text); });
     ctree->show_tree();
     MSG_SINK::set(nullptr);
+    cfg_set_value("msg_debug_level", "");
     return lines;
 }
 
@@ -308,6 +309,7 @@ TEST(KORA_AMU, edits_keep_the_function) {
     amu->ctree()->free_marker(end);
     EXPECT_EQ(find_difference(before, design.netlist()), "") << "after the last marker was freed";
     EXPECT_EQ(design.netlist()->size(CDB_TRAVERSE::FLAT), size);
+    cfg_set_value("kora_use_tdc_taint", "");
 }
 
 TEST(KORA_AMU, lutram_holds_one_column_of_the_memory) {

@@ -203,6 +203,7 @@ TDB_EDGE* TDB_NETLIST::create_edge(TDB_NODE* from, TDB_NODE* to, TDB_EDGE_FANIN_
     link_fanout(edge);
     set_first_delays(edge);
     note_change(edge);
+    m_changes.is_structural = true;
     m_changes.edges.push_back(id);
     tell(TDB_CALLBACK_EDGE_CONNECT_SRC_NODE,
          &TDB_CALLBACK_INTERFACE::tdb_callback_deprecated_edge_connect_src_node, &edge, from);

@@ -195,6 +195,42 @@ TEST(TDC_INCR, loop_for_a_while) {
     EXPECT_TRUE(d.incr().check_slack());
 }
 
+// Inputs that were open by the last update, so that nothing is parted with the new connections.
+TEST(TDC_INCR, new_connections_alone) {
+    TIMING_DESIGN d;
+    CDB_ATOM_OTERM* clk = d.clock("clk", 1000);
+    constexpr int COUNT = 400;  // enough for an update in one sweep
+    std::vector<CDB_ATOM_ITERM*> open;
+    std::vector<CDB_ATOM_OTERM*> outputs;
+    for (int i = 0; i < COUNT; ++i) {
+        const std::string number = std::to_string(i);
+        CDB_ATOM_OTERM* start = d.out(d.reg("a" + number, nullptr, clk));
+        CDB_ATOM_NODE* table = d.lut("f" + number, {start, start});
+        d.reg("b" + number, d.out(table), clk);
+        open.push_back(d.input(table, DB_DATAB));
+        outputs.push_back(d.out(table));
+    }
+    d.start();
+    for (CDB_ATOM_ITERM* load : open) {
+        d.utility().disconnect(load, nullptr);
+        d.incr().disconnect(load);
+    }
+    d.incr().get_wns_map();
+    const auto connect = [&](CDB_ATOM_OTERM* driver, CDB_ATOM_ITERM* load) {
+        AMM_CONNECTION connection;
+        connection.driver = driver;
+        connection.iterm = load;
+        d.utility().connect(&connection, nullptr);
+        d.incr().connect(driver, load);
+    };
+    for (int i = 1; i < COUNT; ++i) connect(outputs[i], open[i - 1]);
+    EXPECT_EQ(d.slack(outputs[0]), 1000 - (120 + 400 + 245 + (COUNT - 1) * (400 + 238) + 60 + 50));
+    EXPECT_TRUE(d.incr().check_slack());
+
+    connect(outputs[0], open[COUNT - 1]);  // closes a loop
+    EXPECT_TRUE(d.incr().check_slack());
+}
+
 // Wide enough for a full analysis on several threads.
 TEST(TDC_INCR, many_threads) {
     PATH d;

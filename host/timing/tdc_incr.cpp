@@ -246,8 +246,8 @@ void copy_delays(const TDB_EDGE& from, TDB_EDGE& to) {
 
 void TDC_INCR_ENGINE::connect(CDB_ATOM_OTERM* driver, CDB_ATOM_ITERM* load) {
     TDB_NODE* src = m_builder.get_or_make_node(driver);
-    TDB_NODE* dst = m_builder.get_or_make_node(load);
-    if (src && dst) m_graph.create_edge(src, dst, TDB_EDGE_FANIN_TYPE_DATA);
+    if (!src) return disconnect(load);
+    m_graph.create_edge(src, m_builder.get_or_make_node(load), TDB_EDGE_FANIN_TYPE_DATA);
 }
 
 void TDC_INCR_ENGINE::connect(TDB_NODE* source, CDB_ATOM_ITERM* load) {
@@ -255,8 +255,7 @@ void TDC_INCR_ENGINE::connect(TDB_NODE* source, CDB_ATOM_ITERM* load) {
     CDB_ATOM_OTERM* driver = load->get_source(CDB_TRAVERSE::FLAT);
     TDB_NODE* src = m_graph.get_node(source->get_id());
     if (!src || (src->get_oterm() && src->get_oterm() != driver)) return connect(driver, load);
-    if (TDB_NODE* dst = m_builder.get_or_make_node(load))
-        m_graph.create_edge(src, dst, TDB_EDGE_FANIN_TYPE_DATA);
+    m_graph.create_edge(src, m_builder.get_or_make_node(load), TDB_EDGE_FANIN_TYPE_DATA);
 }
 
 void TDC_INCR_ENGINE::disconnect(CDB_ATOM_ITERM* load) {
@@ -267,9 +266,9 @@ void TDC_INCR_ENGINE::disconnect(CDB_ATOM_ITERM* load) {
 void TDC_INCR_ENGINE::move_load(CDB_ATOM_OTERM* new_driver, CDB_ATOM_ITERM* load) {
     const TDB_NODE* dst = m_graph.get_tdb_node_from_iterm(load);
     TDB_EDGE* edge = dst ? get_connection(*dst) : nullptr;
-    if (!edge) return connect(new_driver, load);
-    if (TDB_NODE* src = m_builder.get_or_make_node(new_driver))
-        TDB_EDGE::deprecated_connect_src_node(edge, src);
+    TDB_NODE* src = m_builder.get_or_make_node(new_driver);
+    if (!edge || !src) return connect(new_driver, load);
+    TDB_EDGE::deprecated_connect_src_node(edge, src);
 }
 
 void TDC_INCR_ENGINE::duplicate_output(CDB_ATOM_OTERM* original, CDB_ATOM_OTERM* duplicate) {

@@ -83,6 +83,9 @@ TEST(TDB_NETLIST, deleted_node_stays_readable_and_its_id_unused) {
     d.incr().connect(node, d.input(d.f, DB_DATAA));
     EXPECT_EQ(d.node(d.input(d.f, DB_DATAA))->get_id(), d.graph().get_node_count() - 1);
     EXPECT_EQ((*d.node(d.input(d.f, DB_DATAA))->begin_fanin())->get_src_node(), d.node(d.out(d.a)));
+    d.input(d.f, DB_DATAA)->tie(true);
+    d.incr().connect(node, d.input(d.f, DB_DATAA));
+    EXPECT_FALSE(d.node(d.input(d.f, DB_DATAA))->begin_fanin());
 }
 
 // An intermediate node between an output and its loads, as only odd graphs have it.

@@ -39,6 +39,7 @@ std::string_view trimmed(std::string_view text) {
 struct SETTING {
     std::string text;
     bool is_from_file = false;
+    bool is_complained_of = false;
 };
 
 // The one store. Made on first use, also by static initialisers, and never destroyed.
@@ -63,6 +64,23 @@ public:
         } else {
             m_settings[std::string(name)] = {std::string(text), is_from_file};
         }
+    }
+
+    // A user's slip must not go unnoticed, but an engine in its fifth hour must not end for it either.
+    void complain_once(const char* name, const char* expected) {
+        std::lock_guard lock(m_mutex);
+        const auto found = m_settings.find(name);
+        if (found == m_settings.end() || !found->second.is_from_file || found->second.is_complained_of)
+            return;
+        found->second.is_complained_of = m_has_bad_value = true;
+        std::fflush(stdout);
+        std::fprintf(stderr, "Error: setting '%s' is '%s', but must be %s: its default holds\n", name,
+                     found->second.text.c_str(), expected);
+    }
+
+    bool has_bad_value() {
+        std::lock_guard lock(m_mutex);
+        return m_has_bad_value;
     }
 
 private:
@@ -90,14 +108,8 @@ private:
 
     std::mutex m_mutex;
     std::unordered_map<std::string, SETTING, NAME_HASH, std::equal_to<>> m_settings;
+    bool m_has_bad_value = false;
 };
-
-// What stands in for a text without a meaning. A user's slip must not go unnoticed for hours.
-template <typename VALUE>
-VALUE get_stand_in(const char* name, const SETTING& setting, VALUE def, const char* expected) {
-    if (!setting.is_from_file) return def;
-    fail("setting '" + std::string(name) + "' is '" + setting.text + "', but must be " + expected);
-}
 
 template <typename NUMBER>
 NUMBER get_number(const char* name, NUMBER def, const char* expected) {
@@ -108,7 +120,8 @@ NUMBER get_number(const char* name, NUMBER def, const char* expected) {
     NUMBER value = def;
     const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), value);
     if (result.ec == std::errc() && std::isfinite(value)) return value;
-    return get_stand_in(name, *setting, def, expected);
+    SETTINGS::get().complain_once(name, expected);
+    return def;
 }
 
 }  // namespace
@@ -120,7 +133,8 @@ bool cfg_is_on(const char* name, bool def) {
     std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return std::tolower(c); });
     if (text == "on" || text == "true" || text == "1") return true;
     if (text == "off" || text == "false" || text == "0") return false;
-    return get_stand_in(name, *setting, def, "on or off");
+    SETTINGS::get().complain_once(name, "on or off");
+    return def;
 }
 
 int cfg_get_int_value(const char* name, int def) {
@@ -134,6 +148,10 @@ double cfg_get_double_value(const char* name, double def) {
 std::string cfg_get_value(const char* name, const char* def) {
     const std::optional<SETTING> setting = SETTINGS::get().find(name);
     return setting ? setting->text : def;
+}
+
+bool cfg_has_bad_value() {
+    return SETTINGS::get().has_bad_value();
 }
 
 void cfg_set_value(const char* name, const char* text) {

@@ -4,11 +4,14 @@
 
 // Settings: named texts in one store for the process, filled before a library is loaded.
 // A reader gives its own default, which holds while the setting is not set or has no such value.
-// But such a text from the user's file, which HOST_SETTINGS_FILE names, ends the process with a message.
+// HOST_SETTINGS_FILE names the user's file; one that can't be read ends the process with a message.
 bool cfg_is_on(const char* name, bool def);
 int cfg_get_int_value(const char* name, int def);
 double cfg_get_double_value(const char* name, double def);
 std::string cfg_get_value(const char* name, const char* def);
+
+// A text from the user's file had no such value. The user was told; a program should end with an error.
+bool cfg_has_bad_value();
 
 // An empty text makes the setting not set.
 void cfg_set_value(const char* name, const char* text);

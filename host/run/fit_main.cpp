@@ -105,10 +105,10 @@ int main(int argc, char** argv) {
     const std::vector<CLOCK_TIMING> before = fit_without_engine(run, !has_engine);
     if (!has_engine) {
         print_timing("Timing", before);
-        return EXIT_SUCCESS;
+        return RUN_OPTIONS::exit_code();
     }
     const std::vector<CLOCK_TIMING> after = fit_with_engine(run, engine);
     print_timing("Timing before", before);
     print_timing("Timing after", after);
-    return EXIT_SUCCESS;
+    return RUN_OPTIONS::exit_code();
 }

@@ -98,5 +98,5 @@ int main(int argc, char** argv) {
     }
     SYNTH_INFER_LIB::close();
     if (!error.empty()) RUN_OPTIONS::fail(error);
-    return EXIT_SUCCESS;
+    return RUN_OPTIONS::exit_code();
 }

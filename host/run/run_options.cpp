@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "host/common/cfg.h"
 #include "host/common/msg.h"
 
 RUN_OPTIONS::RUN_OPTIONS(int argc, char** argv, const std::string& usage) {
@@ -22,6 +23,7 @@ RUN_OPTIONS::RUN_OPTIONS(int argc, char** argv, const std::string& usage) {
         m_values[name.substr(2)] = argv[i + 1];
     }
     MSG_D::debug_messages_enabled("HOST");  // a bad settings file ends the program now, not in mid-run
+    if (cfg_has_bad_value()) std::exit(EXIT_FAILURE);
 }
 
 int RUN_OPTIONS::get_number(const std::string& name, int otherwise, int lowest, int highest) const {
@@ -61,4 +63,8 @@ std::string RUN_OPTIONS::get_choice(const std::string& name, const std::vector<s
 void RUN_OPTIONS::fail(const std::string& message) {
     std::fprintf(stderr, "Error: %s\n", message.c_str());
     std::exit(EXIT_FAILURE);
+}
+
+int RUN_OPTIONS::exit_code() {
+    return cfg_has_bad_value() ? EXIT_FAILURE : EXIT_SUCCESS;
 }

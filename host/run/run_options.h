@@ -18,6 +18,7 @@ public:
                            const std::vector<std::string>& choices) const;  // or the first
 
     [[noreturn]] static void fail(const std::string& message);
+    static int exit_code();  // of a run that came to its end; a bad value in the settings file shows here too
 
 private:
     std::map<std::string, std::string> m_values;

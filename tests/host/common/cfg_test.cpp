@@ -60,31 +60,38 @@ TEST(CFG, a_bad_settings_file_ends_the_process) {
     const SCRATCH_FOLDER folder;
     const std::string path = folder / "settings";
     setenv("HOST_SETTINGS_FILE", path.c_str(), 1);
-    const auto ask = [] {
-        cfg_get_int_value("level", 0);
-        cfg_get_double_value("factor", 0);
-        cfg_is_on("check", false);
-    };
     const auto expect_message = [&](const std::string& message) {
-        EXPECT_EXIT(ask(), testing::ExitedWithCode(EXIT_FAILURE), "^Error: " + message + "\n$");
+        EXPECT_EXIT(cfg_get_int_value("level", 0), testing::ExitedWithCode(EXIT_FAILURE),
+                    "^Error: settings file .*" + message + "\n$");
     };
-    expect_message("settings file \"" + path + "\": cannot be read");
-    const struct {
-        const char* text;
-        const char* message;
-    } rows[] = {
-        {"level = 4\nlevel 5\n", "settings file .*: line 2 is not \"name = value\""},
-        {"level = high", "setting 'level' is 'high', but must be a number from -2147483648 to 2147483647"},
-        {"level = 4\nfactor = x2", "setting 'factor' is 'x2', but must be a number"},
-        {"check = yes", "setting 'check' is 'yes', but must be on or off"},
-    };
-    for (const auto& row : rows) {
-        std::ofstream(path) << row.text;
-        expect_message(row.message);
-    }
+    expect_message("cannot be read");
+    std::ofstream(path) << "level = 4\nlevel 5\n";
+    expect_message("line 2 is not \"name = value\"");
     std::filesystem::remove(path);
     std::filesystem::create_directory(path);
-    expect_message("settings file .*: cannot be read");
+    expect_message("cannot be read");
+}
+
+TEST(CFG, a_bad_value_is_told_once_and_its_default_holds) {
+    const SCRATCH_FOLDER folder;
+    const std::string path = folder / "settings";
+    std::ofstream(path) << "level = high\nfactor = x2\ncheck = yes\nfine = 3\n";
+    setenv("HOST_SETTINGS_FILE", path.c_str(), 1);
+    EXPECT_EQ(cfg_get_int_value("fine", 0), 3);
+    EXPECT_FALSE(cfg_has_bad_value());
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(cfg_get_int_value("level", 7), 7);
+        EXPECT_EQ(cfg_get_double_value("factor", 0.5), 0.5);
+        EXPECT_TRUE(cfg_is_on("check", true));
+    }
+    EXPECT_EQ(
+        testing::internal::GetCapturedStderr(),
+        "Error: setting 'level' is 'high', but must be a number from -2147483648 to 2147483647: its default "
+        "holds\n"
+        "Error: setting 'factor' is 'x2', but must be a number: its default holds\n"
+        "Error: setting 'check' is 'yes', but must be on or off: its default holds\n");
+    EXPECT_TRUE(cfg_has_bad_value());
 }
 
 }  // namespace

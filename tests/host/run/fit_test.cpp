@@ -53,7 +53,7 @@ TEST(FIT, a_bad_setting_ends_it_before_it_begins) {
     EXPECT_EQ(result.exit_code, 1);
     EXPECT_EQ(result.output,
               "Error: setting 'msg_debug_level' is 'high', "
-              "but must be a number from -2147483648 to 2147483647\n");
+              "but must be a number from -2147483648 to 2147483647: its default holds\n");
 }
 
 }  // namespace

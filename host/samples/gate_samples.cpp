@@ -409,13 +409,12 @@ private:
             site.address_width += pick(is_gate ? 6 : 3);
             site.data_width += pick(is_gate ? 24 : 8);
         }
-        // What moves too seldom would leave a memory idle: data may come from anywhere, the rest from the inputs.
-        // Registers in front of an address would make a memory of some near misses; a gate keeps them away.
-        site.inputs = [this, &sample](const std::string& port, int width) {
+        // What moves too seldom would leave a memory idle: data may come from anywhere, the rest follows the
+        // inputs. A gate keeps registers away, which a memory could take for its own.
+        site.inputs = [this](const std::string& port, int width) {
             const bool is_data = port.find("data") != std::string::npos;
             GATE_BUS bus = is_data ? pick_bus(width) : pick_lively_bus(width);
-            for (int i = 0; i < width && sample.is_near_miss; ++i)
-                bus[i] = m_design.xor_gate({bus[i], pick_signal()});
+            for (GATE_SIGNAL& signal : bus) signal = m_design.xor_gate({signal, pick_signal()});
             return bus;
         };
         // An output of its own, so that a broken memory can't hide behind another one; and bits that are let

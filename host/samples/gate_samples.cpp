@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/common/hdb.h"
+#include "host/synth/ssc_timing.h"
 
 GATE_SITE::GATE_SITE(GATE_DESIGN& design, const std::string& name, GATE_SIGNAL clock)
     : design(design),
@@ -334,6 +335,7 @@ class FILLER {
 public:
     FILLER(GATE_DESIGN& design, unsigned seed)
         : m_design(design), m_random(seed), m_clock(design.input("clk")) {
+        sutil_set_clock_period(m_clock.driver(), CLOCK_PERIOD);
         for (GATE_SIGNAL pin : design.inputs("in", INPUTS)) {
             m_signals.push_back(design.reg(numbered("r", m_count++), pin, {m_clock}));
         }
@@ -351,6 +353,7 @@ public:
 
 private:
     static constexpr int INPUTS = 64;
+    static constexpr int CLOCK_PERIOD = 25000;  // in ps; the longest path takes about 15000
 
     int pick(int count) { return m_random() % count; }
 

@@ -41,5 +41,5 @@ struct GATE_SAMPLE_PLACE {
 };
 // Adds samples of random sizes amid ordinary logic until the design has so many gates. Equal seeds give equal
 // designs. Nothing feeds back, so that what registers hold at first leaves in time. What a memory reads comes
-// out at a pin that begins with its name.
+// out at a pin that begins with its name. The clock has a period that all paths meet.
 std::vector<GATE_SAMPLE_PLACE> fill_with_samples(GATE_DESIGN& design, unsigned seed, size_t gate_count);

@@ -2,6 +2,7 @@
 
 #include "host/gates/gate_functions.h"
 #include "host/simulate/gate_simulator.h"
+#include "host/synth/ssc_timing.h"
 
 namespace {
 
@@ -100,6 +101,16 @@ TEST(gate_samples, fill_a_design_from_a_seed) {
     fill(2, 20000, &other);
     EXPECT_TRUE(first == again);
     EXPECT_FALSE(first == other);
+}
+
+TEST(gate_samples, have_timing_that_no_path_fails) {
+    GATE_DESIGN design;
+    fill_with_samples(design, 1, 100000);
+    std::map<CDB_SGATE_ITERM*, SSC_ITERM_TIMING_INFO> slacks;
+    int worst = 0;
+    EXPECT_TRUE(sutil_ssc_perform_timing_analysis(design.facade(), design.hierarchy(), design.netlist(),
+                                                  &slacks, nullptr, &worst, nullptr, true, nullptr, false));
+    EXPECT_GT(worst, 5000);
 }
 
 TEST(gate_samples, leave_no_gate_without_a_way_to_an_output) {

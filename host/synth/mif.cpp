@@ -117,7 +117,10 @@ bool MIF_PARSER::parse_header() {
 }
 
 bool MIF_PARSER::parse_setting(std::string_view name) {
-    if (name == "WIDTH") return parse_size("WIDTH", &m_mif->width);
+    if (name == "WIDTH") {
+        m_mif->width_line = m_line;
+        return parse_size("WIDTH", &m_mif->width);
+    }
     if (name == "DEPTH") return parse_size("DEPTH", &m_mif->depth);
     const bool is_address = name == "ADDRESS_RADIX";
     (is_address ? m_has_address_radix : m_has_data_radix) = true;
@@ -125,6 +128,7 @@ bool MIF_PARSER::parse_setting(std::string_view name) {
 }
 
 bool MIF_PARSER::parse_size(const std::string& name, unsigned* size) {
+    if (*size != 0) return complain(name + " stands here a second time");
     if (!is_number(size) || *size == 0) return complain_instead_of("a number from 1 as " + name);
     advance();
     return true;
@@ -208,8 +212,7 @@ bool cdb_set_ram_content(KTL_BOOL_VECTOR* bits, FIO_PATH*, const char* file, uns
     bool is_good = sutil_read_mif(file, &mif, &error);
     if (is_good && mif.width != width) {
         is_good = false;
-        error =
-            std::string(file) + ": WIDTH is " + std::to_string(mif.width) + ", not " + std::to_string(width);
+        error = stl_sprintf("%s:%d: WIDTH is %u, not %u", file, mif.width_line, mif.width, width);
     }
     if (is_good && uint64_t{width} * depth > MAX_BITS) {
         is_good = false;
@@ -233,7 +236,7 @@ void opt_issue_missing_mif_error(CDB_SGATE_NODE* node, const char* file, CMP_FAC
     SUTIL_MIF mif;
     std::string reason;
     if (sutil_read_mif(file, &mif, &reason)) {
-        reason = stl_sprintf("%s: %u words of %u bits don't fit it", file, mif.depth, mif.width);
+        reason = stl_sprintf("%s:%d: words of %u bits don't fit it", file, mif.width_line, mif.width);
     }
     MSG_E message(nullptr);
     message.set_id(277002);

@@ -40,6 +40,7 @@ struct SUTIL_MIF {
     unsigned width = 0;
     unsigned depth = 0;
     std::vector<bool> bits;
+    int width_line = 0;  // where the file gives the width, for complaints
 };
 
 // False when the file can't be used, with "file:line: reason" in `error`.

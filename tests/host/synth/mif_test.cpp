@@ -59,7 +59,7 @@ TEST_F(mif, may_have_blanks_any_order_and_another_depth) {
     EXPECT_EQ(read(3, 4), "1 0 0 7 ");
     EXPECT_EQ(read(3, 6), "1 0 0 7 0 0 ") << "missing words are 0";
     EXPECT_EQ(read(3, 2), "1 0 ") << "further words are left out";
-    EXPECT_EQ(read(4, 4), "a.mif: WIDTH is 3, not 4");
+    EXPECT_EQ(read(4, 4), "a.mif:1: WIDTH is 3, not 4");
 }
 
 TEST_F(mif, is_refused_with_the_line_of_the_fault) {
@@ -70,6 +70,7 @@ TEST_F(mif, is_refused_with_the_line_of_the_fault) {
     } CASES[] = {
         {"WIDTH=two;\n", "a.mif:1: expected a number from 1 as WIDTH, not \"two\""},
         {"WIDTH=2;\nDEPTH=0;\n", "a.mif:2: expected a number from 1 as DEPTH, not \"0\""},
+        {"WIDTH=2;\nWIDTH=3;\n", "a.mif:2: WIDTH stands here a second time"},
         {"WIDTH=2;\nDEPTH=99999999999;\n", "a.mif:2: expected a number from 1 as DEPTH"},
         {"WIDTH=99999;\nDEPTH=99999;\nADDRESS_RADIX=UNS;\nDATA_RADIX=BIN;\nCONTENT",
          "a.mif:5: WIDTH times DEPTH"},
@@ -110,7 +111,7 @@ TEST_F(mif, a_gate_without_contents_is_reported) {
     MSG_SINK::set(nullptr);
     const std::string name = "Can't initialize memory \"" + ram->get_string_hpath() + "\": ";
     EXPECT_THAT(texts, testing::ElementsAre(name + "a.mif: can't be read",
-                                            name + "a.mif: 4 words of 2 bits don't fit it"));
+                                            name + "a.mif:1: words of 2 bits don't fit it"));
 }
 
 TEST_F(mif, an_unusable_folder_is_reported) {

@@ -96,6 +96,12 @@ void ATOM_SIMULATOR::set_net(unsigned net, uint64_t value) {
 }
 
 void ATOM_SIMULATOR::settle() {
+    if (m_is_settled) return;
+    settle_tables();
+    clear_registers();
+}
+
+void ATOM_SIMULATOR::settle_tables() {
     for (int round = 0; !m_is_settled && round < MAX_ROUNDS; ++round) {
         m_is_settled = true;
         for (const ATOM_CIRCUIT::TABLE& table : m_circuit.tables) {
@@ -103,10 +109,13 @@ void ATOM_SIMULATOR::settle() {
             if (m_circuit.has_loops) m_is_settled &= m_values[table.net] == value;
             m_values[table.net] = value;
         }
-        for (const ATOM_CIRCUIT::REGISTER& reg : m_circuit.registers)
-            if (reg.clear != ATOM_CIRCUIT::ZERO) m_values[reg.net] &= ~read(reg.clear);
     }
     m_is_settled = true;
+}
+
+void ATOM_SIMULATOR::clear_registers() {
+    for (const ATOM_CIRCUIT::REGISTER& reg : m_circuit.registers)
+        if (reg.clear != ATOM_CIRCUIT::ZERO) m_values[reg.net] &= ~read(reg.clear);
 }
 
 void ATOM_SIMULATOR::move_clocks() {
@@ -151,11 +160,12 @@ void ATOM_SIMULATOR::take_data() {
     m_is_settled = false;
 }
 
-// A memory stores its data as they are after the edge, and they may come from other memories.
+// A memory stores its data as they are after the edge, and they may come from other memories. What nets show
+// until all have done so clears no register.
 void ATOM_SIMULATOR::write_memories() {
     bool has_changes = true;
     for (int round = 0; round < MAX_ROUNDS && has_changes; ++round) {
-        settle();
+        settle_tables();
         has_changes = false;
         for (size_t i = 0; i < m_circuit.memories.size(); ++i) {
             const ATOM_CIRCUIT::MEMORY& memory = m_circuit.memories[i];
@@ -171,6 +181,7 @@ void ATOM_SIMULATOR::write_memories() {
             set_net(memory.net, value);
         }
     }
+    clear_registers();
 }
 
 uint64_t ATOM_SIMULATOR::read_memory(size_t memory) const {

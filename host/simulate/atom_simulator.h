@@ -31,6 +31,8 @@ private:
     uint64_t read(PIN pin) const { return m_values[pin >> 1] ^ -uint64_t(pin & 1); }
     void set_net(unsigned net, uint64_t value);
     void settle();
+    void settle_tables();
+    void clear_registers();
     void move_clocks();  // after clock nets were set: lets registers and memories act on those that rise
     bool find_rising_clocks();
     void take_data();

@@ -330,6 +330,22 @@ TEST(ATOM_SIMULATOR, lutram_column_stands_for_registers) {
     EXPECT_EQ(seen, ALL);
 }
 
+// A register and a memory that copies it change at one moment, so nothing between them may clear a register.
+TEST(ATOM_SIMULATOR, memories_change_together_with_registers) {
+    ATOM_DESIGN d;
+    const ATOM_SIGNAL clk = d.clock("clk", 1000);
+    const ATOM_SIGNAL original = d.reg("original", d.input("x"), {clk});
+    const ATOM_SIGNAL copy = d.lutram("copy", clk, original, {{}}, {{}});
+    const ATOM_SIGNAL never = d.lut("never", "(A & !B) | (!A & B)", {original, copy});
+    d.output("y", d.reg("one", ATOM_SIGNAL::vcc(), {.clock = clk, .clear = never}));
+    ATOM_SIMULATOR simulator(d.netlist());
+    for (const uint64_t x : {ALL, uint64_t(0), ALL}) {
+        simulator.set_input("x", x);
+        simulator.run_cycle();
+        EXPECT_EQ(simulator.get_output("y"), ALL);
+    }
+}
+
 // A design in which every edit below would be a fault.
 class FIND_DIFFERENCE : public testing::Test {
 protected:

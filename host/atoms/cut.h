@@ -80,7 +80,8 @@ const void* cut_get_atom_latch_info(const CDB_ATOM_NODE* atom);
 class CUT_ATOM_DUMPER {
 public:
     explicit CUT_ATOM_DUMPER(CDB_CHIP_DB_ENTRY*) {}
-    void dump_atom_netlist(const FIO_PATH& path, CDB_ATOM_NETLIST* netlist, bool);
+    // False, with an error message, when the file can't be written.
+    bool dump_atom_netlist(const FIO_PATH& path, CDB_ATOM_NETLIST* netlist, bool);
 };
 
 // A parameter of a cell as it appears in Verilog dumps.

@@ -103,7 +103,7 @@ private:
 
 }  // namespace
 
-void CUT_ATOM_DUMPER::dump_atom_netlist(const FIO_PATH& path, CDB_ATOM_NETLIST* netlist, bool) {
+bool CUT_ATOM_DUMPER::dump_atom_netlist(const FIO_PATH& path, CDB_ATOM_NETLIST* netlist, bool) {
     const std::string name = path.fullpath();
     std::FILE* file = FIO_FILE_SYSTEM::fopen(name, "w");
     bool is_written = file;
@@ -121,8 +121,10 @@ void CUT_ATOM_DUMPER::dump_atom_netlist(const FIO_PATH& path, CDB_ATOM_NETLIST* 
         flush();
         if (std::fclose(file) != 0) is_written = false;
     }
-    if (is_written) return;
+    if (is_written) return true;
     MSG_E message(nullptr);
+    message.set_id(170197);
     message.fill_args("Can't write the netlist to file %1!s!/CANT_WRITE_NETLIST", name.c_str());
     message.post();
+    return false;
 }

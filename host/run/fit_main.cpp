@@ -60,7 +60,7 @@ void make_design(ATOM_DESIGN& design, const RUN& run) {
 void write_dump(ATOM_DESIGN& design, const RUN& run) {
     if (run.dump.empty()) return;
     say(run, "Writing the netlist");
-    design.dump(run.dump);
+    if (!design.dump(run.dump)) std::exit(EXIT_FAILURE);
 }
 
 // The placer's work alone.

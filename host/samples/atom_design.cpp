@@ -54,8 +54,8 @@ ATOM_DESIGN::ATOM_DESIGN(DEV_FAMILY_ENUM family)
     m_facade->get_global_options()->set_option(ACF_SHIFT_REGISTER_CONVERSION, true);
 }
 
-void ATOM_DESIGN::dump(const std::string& path) {
-    CUT_ATOM_DUMPER(m_chip_entry.get()).dump_atom_netlist(FIO_PATH(path), m_netlist.get(), true);
+bool ATOM_DESIGN::dump(const std::string& path) {
+    return CUT_ATOM_DUMPER(m_chip_entry.get()).dump_atom_netlist(FIO_PATH(path), m_netlist.get(), true);
 }
 
 // Pins

@@ -68,7 +68,8 @@ public:
     AMM_ATOM_MOD_UTILITY* utility() { return m_utility.get(); }
     FITTER_HOST* fitter() { return m_fitter.get(); }     // null before the first stage
     int get_atom_count() const { return m_atom_count; }  // made here, boxes left out
-    void dump(const std::string& path);                  // equal designs give equal files
+    // Equal designs give equal files. False, with an error message, when the file can't be written.
+    bool dump(const std::string& path);
 
     // Pins; a bus has name[0], name[1], ...
     CDB_ATOM_NODE* clock(const std::string& name, int period);  // ps

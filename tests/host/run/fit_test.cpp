@@ -44,12 +44,20 @@ TEST(FIT, bad_options_get_one_message) {
     }
 }
 
+// The disk may be full long after the options were looked at.
+TEST(FIT, a_dump_that_cant_be_finished_is_a_failure) {
+    const PROGRAM_RESULT result = run_program("fit", "--size 100 --dump /dev/full");
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_THAT(result.output, HasSubstr("Can't write the netlist to file /dev/full"));
+}
+
 TEST(FIT, a_bad_setting_ends_it_before_it_begins) {
     const SCRATCH_FOLDER folder;
     const std::string path = folder / "settings";
     std::ofstream(path) << "msg_debug_level = high\n";
     setenv("HOST_SETTINGS_FILE", path.c_str(), 1);
     const PROGRAM_RESULT result = run_program("fit", "");
+    unsetenv("HOST_SETTINGS_FILE");
     EXPECT_EQ(result.exit_code, 1);
     EXPECT_EQ(result.output,
               "Error: setting 'msg_debug_level' is 'high', "

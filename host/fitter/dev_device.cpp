@@ -1,5 +1,6 @@
 #include "host/fitter/dev_device.h"
 
+#include "host/atoms/cdb_atom_netlist.h"
 #include "host/fitter/fitcc_env.h"
 #include "host/fitter/lblk_lab.h"
 #include "ktl/msg_internal_error.h"
@@ -36,6 +37,12 @@ DYGR_PLACE_INFO::DYGR_PLACE_INFO(int nx, int ny) : m_nx(nx), m_ny(ny), m_blocks(
 unsigned DYGR_PLACE_INFO::get_global_id(int, int x, int y, int slot) const {
     if (x < 0 || x >= m_nx || y < 0 || y >= m_ny || slot < 0 || slot >= SLOTS) return -1;
     return unsigned((x * m_ny + y) * SLOTS + slot);
+}
+
+void DYGR_PLACE_INFO::place(CDB_ATOM_NODE* atom, int x, int y, int slot) const {
+    const unsigned id = get_global_id(0, x, y, slot);
+    atom->set_placement(float(x), float(y));
+    atom->set_location_index(m_blocks[id].get_element_enum(), id);
 }
 
 void DYGR_PLACE_INFO::set_lab(int x, int y, bool is_lab) {

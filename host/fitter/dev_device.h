@@ -4,6 +4,8 @@
 
 #include "host/common/dev.h"
 
+class CDB_ATOM_NODE;
+
 // What families can do.
 class DEV_FAMILY_MANAGER {
 public:
@@ -33,6 +35,7 @@ public:
     const DYGR_PLACE_BLOCK* get_blocks() const { return m_blocks.data(); }  // by id without its top bit
     unsigned get_block_count() const { return unsigned(m_blocks.size()); }
 
+    void place(CDB_ATOM_NODE* atom, int x, int y, int slot) const;  // sets its point and its id
     void set_lab(int x, int y, bool is_lab);  // gives the slots of a grid point their elements
 
 private:

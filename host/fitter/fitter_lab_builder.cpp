@@ -179,7 +179,6 @@ void FITTER_LAB_BUILDER::place_rest() {
 }
 
 int FITTER_LAB_BUILDER::finish() {
-    const DYGR_PLACE_INFO& place_info = m_device.get_place_info();
     int without_lab = 0;
     for (CDB_ATOM_NODE* atom : m_cells) {
         int slot;
@@ -188,10 +187,10 @@ int FITTER_LAB_BUILDER::finish() {
             ++without_lab;
             continue;
         }
-        atom->set_placement(float(m_labs[lab].x), float(m_labs[lab].y));
-        if (!atom->is_lutram()) continue;
-        const unsigned id = place_info.get_global_id(0, m_labs[lab].x, m_labs[lab].y, slot);
-        atom->set_location_index(place_info.get_blocks()[id].get_element_enum(), id);
+        if (atom->is_lutram())
+            m_device.get_place_info().place(atom, m_labs[lab].x, m_labs[lab].y, slot);
+        else
+            atom->set_placement(float(m_labs[lab].x), float(m_labs[lab].y));
     }
     return without_lab;
 }

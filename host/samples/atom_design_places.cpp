@@ -49,10 +49,9 @@ private:
         if (m_device.get_physical_location_type(x, y, 0) != m_type) return false;
         int& used = m_used[size_t(x) * m_device.get_ny() + y];
         if (used == m_atoms_per_site) return false;
-        const DYGR_PLACE_INFO& places = m_device.get_place_info();
-        const unsigned id = places.get_global_id(0, x, y, used++);
-        atom->set_placement(float(x), float(y));
-        atom->set_location_index(places.get_blocks()[id].get_element_enum(), id);
+        // Spread over all slots, so that LUTRAM atoms get the LUT positions.
+        const int slot = used++ * LBLK_SLOTS_PER_LAB / m_atoms_per_site;
+        m_device.get_place_info().place(atom, x, y, slot);
         return true;
     }
 
@@ -196,7 +195,10 @@ void ATOM_DESIGN::fill_labs() {
         const int lab = labs->fetch_lab_id_at_location(float(slot.x), float(slot.y), 0);
         const int frags = labs->num_frags_per_ale();
         labs->add_atom_to_slot(cell, lab, slot.slot / frags, slot.slot % frags);
-        cell->set_placement(float(slot.x), float(slot.y));
+        if (cell->is_lutram())
+            device->get_place_info().place(cell, slot.x, slot.y, slot.slot);
+        else
+            cell->set_placement(float(slot.x), float(slot.y));
     }
     U2B2_DIRECTOR_ARGS all = U2B2_DIRECTOR_ARGS::get_default_args();
     U2B2_DIRECTOR().work(m_chip_entry.get(), all);

@@ -99,8 +99,10 @@ TEST(ATOM_DESIGN, cells_keep_slots_and_restrictions) {
     CDB_ATOM_NODE* lut = d.lut("f", "!A", {x});
     CDB_ATOM_NODE* reg = d.reg("q", lut, {clk});
     d.output("y", reg);
+    CDB_ATOM_NODE* memory = d.lutram("m", clk, x, {x}, {x});
     d.put(lut, 3, 4, 9);
     d.put(reg, 3, 4, 10);
+    d.put(memory, 5, 4, 15);
     d.lock(reg);
     d.freeze_lab_of(lut);
     d.confine({lut, reg}, 2, 2, 4, 8);
@@ -112,6 +114,8 @@ TEST(ATOM_DESIGN, cells_keep_slots_and_restrictions) {
     EXPECT_EQ(lab, labs->fetch_lab_id_at_location(3, 4, 0));
     EXPECT_EQ(ale * 6 + frag, 10);
     EXPECT_EQ(labs->get_lab_slots(lab)[9], lut);
+    EXPECT_EQ(memory->get_location_index(),
+              FITCC_ENV::s_env->get_device()->get_place_info().get_global_id(0, 5, 4, 15));
     EXPECT_TRUE(labs->is_locked_atom(reg));
     EXPECT_FALSE(labs->is_locked_atom(lut));
     EXPECT_FALSE(labs->is_lab_modifiable(lab));

@@ -28,7 +28,8 @@ echo "Installing missing packages: ${missing[*]}"
 log=$(mktemp)
 trap 'rm -f "$log"' EXIT
 export DEBIAN_FRONTEND=noninteractive
-if ! { "${root[@]}" apt-get update && "${root[@]}" apt-get install -y "${missing[@]}"; } >"$log" 2>&1; then
+# One broken package source fails the update, but the packages may come from another.
+if ! { "${root[@]}" apt-get update || true; "${root[@]}" apt-get install -y "${missing[@]}"; } >"$log" 2>&1; then
     tail -n 5 "$log" >&2
     give_up "Installing them failed."
 fi

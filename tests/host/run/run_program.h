@@ -12,7 +12,7 @@ struct PROGRAM_RESULT {
 
 inline PROGRAM_RESULT run_program(const std::string& program, const std::string& options) {
     PROGRAM_RESULT result;
-    std::FILE* pipe = popen((BIN_DIR "/" + program + " " + options + " 2>&1").c_str(), "r");
+    std::FILE* pipe = popen(("'" BIN_DIR "/" + program + "' " + options + " 2>&1").c_str(), "r");
     char text[4096];
     while (const size_t size = std::fread(text, 1, sizeof text, pipe)) result.output.append(text, size);
     const int status = pclose(pipe);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <climits>
 #include <random>
 
 #include "host/simulate/gate_influence.h"
@@ -9,11 +10,15 @@
 // or an enable, whatever its polarity, lets the rest of the design work in some run, and addresses meet.
 class GATE_COMPARISON {
 public:
-    GATE_COMPARISON(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int settling_cycles)
-        : m_before(before),
-          m_after(after),
-          m_influence(after.m_circuit),
-          m_settling_cycles(settling_cycles) {}
+    GATE_COMPARISON(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int settling_cycles,
+                    const std::vector<const CDB_SGATE_COMPONENT*>& changed)
+        : m_before(before), m_after(after), m_influence(after.m_circuit) {
+        for (const GATE_CIRCUIT::INSTANCE& instance : after.m_circuit.instances) {
+            const bool may_differ =
+                std::find(changed.begin(), changed.end(), instance.component) != changed.end();
+            m_settling_cycles.push_back(may_differ ? INT_MAX : settling_cycles);
+        }
+    }
 
     std::string run(int cycles) {
         for (const GATE_SIMULATOR* simulator : {&m_before, &m_after}) {
@@ -64,7 +69,7 @@ private:
         m_before.power_up();
         m_after.power_up();
         m_is_unsettled.assign(m_after.m_models.size(), true);
-        m_cycles_to_wait.assign(m_after.m_models.size(), m_settling_cycles);
+        m_cycles_to_wait = m_settling_cycles;
         find_settled_outputs();
         for (INPUT& input : m_inputs) input.ones_in_32 = CHOICES[m_random() % std::size(CHOICES)];
     }
@@ -135,19 +140,20 @@ private:
     std::vector<INPUT> m_inputs;
     std::vector<OUTPUT> m_outputs;
     GATE_INFLUENCE m_influence;
-    int m_settling_cycles;
     // By megafunction of the second circuit.
     std::vector<bool> m_is_unsettled;
-    std::vector<int> m_cycles_to_wait;  // once it has been read
+    std::vector<int> m_settling_cycles;  // once it has been read
+    std::vector<int> m_cycles_to_wait;   // of these
     bool m_has_compared = false;
 };
 
-std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles, int settling_cycles) {
-    return GATE_COMPARISON(before, after, settling_cycles).run(cycles);
+std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles, int settling_cycles,
+                            const std::vector<const CDB_SGATE_COMPONENT*>& changed) {
+    return GATE_COMPARISON(before, after, settling_cycles, changed).run(cycles);
 }
 
-std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles,
-                            int settling_cycles) {
+std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles, int settling_cycles,
+                            const std::vector<const CDB_SGATE_COMPONENT*>& changed) {
     GATE_SIMULATOR simulator(after);
-    return find_difference(before, simulator, cycles, settling_cycles);
+    return find_difference(before, simulator, cycles, settling_cycles, changed);
 }

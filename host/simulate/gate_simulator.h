@@ -98,8 +98,10 @@ private:
 // An output that was unknown before may have any value; one that is unknown only afterwards is a difference.
 // A memory block shows 0 until it is read, whatever the logic showed that it replaces: an output is compared
 // once every block that it depends on has been read, and so many cycles later as what came of it may take to
-// leave.
+// leave. What depends on one of the `changed` blocks may differ for ever.
 std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles = 4000,
-                            int settling_cycles = 0);
+                            int settling_cycles = 0,
+                            const std::vector<const CDB_SGATE_COMPONENT*>& changed = {});
 std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles = 4000,
-                            int settling_cycles = 0);
+                            int settling_cycles = 0,
+                            const std::vector<const CDB_SGATE_COMPONENT*>& changed = {});

@@ -52,6 +52,7 @@ public:
     void connect(const std::string& port, const GATE_BUS& bus) {
         for (size_t i = 0; i < bus.size(); ++i) bus[i].connect(m_block->make_port_iterm(port.c_str(), i));
     }
+    const CDB_SGATE_COMPONENT* get_instance() const { return m_block; }
     void replace(const GATE_BUS& data, const std::string& port) {
         for (size_t i = 0; i < data.size(); ++i) {
             m_block->make_port_oterm(port.c_str(), i)->adopt_fanouts(data[i].driver(), false);
@@ -192,6 +193,26 @@ TEST(find_difference, waits_only_for_memories_that_an_output_depends_on) {
     EXPECT_EQ(find_difference(before, d.netlist()), "");
     d.connect(q, CDB_SGATE_DFF::DATA, !a);
     EXPECT_THAT(find_difference(before, d.netlist()), HasSubstr("y is"));
+}
+
+TEST(find_difference, lets_a_memory_differ_that_is_known_to) {
+    GATE_DESIGN d;
+    const GATE_SIGNAL clk = d.input("clk"), a = d.input("a"), one = GATE_SIGNAL::vcc();
+    const GATE_SIGNAL stored = d.reg("stored", a, {clk}), q = d.reg("q", a, {clk});
+    d.output("memory", stored);
+    d.output("y", q);
+    GATE_SIMULATOR before(d.netlist());
+
+    MEMORY_BLOCK block(d, "SINGLE_PORT");
+    block.set_shape("A", 1, 1);
+    block.connect("clock0", {clk});
+    block.connect("data_a", {!a});
+    block.connect("wren_a", {one});
+    block.replace({stored}, "q_a");
+    EXPECT_THAT(find_difference(before, d.netlist()), HasSubstr("memory is"));
+    EXPECT_EQ(find_difference(before, d.netlist(), 1000, 0, {block.get_instance()}), "");
+    d.connect(q, CDB_SGATE_DFF::DATA, !a);
+    EXPECT_THAT(find_difference(before, d.netlist(), 1000, 0, {block.get_instance()}), HasSubstr("y is"));
 }
 
 TEST(find_difference, says_when_there_was_nothing_to_compare) {

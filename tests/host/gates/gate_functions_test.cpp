@@ -170,9 +170,26 @@ TEST(gate_functions, name_new_gates_uniquely) {
     EXPECT_EQ(temporary->get_instance_name(), nullptr);
     EXPECT_STRNE(temporary->get_name(), "");
 
+    std::vector<CDB_SGATE_NODE*> registers = {dff, d.reg("other", {}, {}).gate()};
+    opt_process_bypass_dff_name(dff->get_instance_name()->get_parent(0), "r_bypass", registers, nullptr,
+                                d.facade(), false);
+    EXPECT_EQ(registers[0]->get_string_hpath(), top + "|u1|r_bypass");
+    EXPECT_EQ(registers[1]->get_string_hpath(), top + "|u1|r_bypass_1");
+
     std::string text = "a[3]|b_c.d";
     opt_replace_string_punctuation(&text);
     EXPECT_EQ(text, "a_3__b_c_d");
+}
+
+TEST(gate_functions, find_the_registers_of_critical_clocks) {
+    GATE_DESIGN d;
+    const GATE_SIGNAL fast = d.input("fast"), slow = d.input("slow"), a = d.input("a");
+    const GATE_SIGNAL critical = d.reg("critical", a, {!fast});
+    d.reg("data", fast, {slow});
+    set_critical_clock(fast.driver());
+    std::set<CDB_SGATE_OTERM*> found;
+    sutil_find_critical_oterms_for_crit_clock_assignment(d.facade(), d.netlist(), found, false);
+    EXPECT_EQ(found, std::set<CDB_SGATE_OTERM*>{critical.driver()});
 }
 
 TEST(gate_functions, connect_instances_bit_by_bit) {

@@ -62,7 +62,8 @@ struct GATE_RAM_PORT {
 };
 
 // A synthesis netlist with all that a host process sets up around it: compilation, names, elaboration and
-// hierarchy block, taken down in reverse. One at a time.
+// hierarchy block, taken down in reverse. One at a time. While it lives, the project directory is a temporary one,
+// for the memory files that the design has and those that an engine writes.
 //
 //     GATE_DESIGN d;
 //     auto clk = d.input("clk");
@@ -130,6 +131,7 @@ private:
     std::unique_ptr<CMP_FACADE> m_facade;
     BASEX_ELABORATE_INFO m_elaborate_info;
     std::unique_ptr<CDB_SGATE_HIERARCHY> m_hierarchy;
+    std::string m_directory_before;  // of the project
     size_t m_gate_count = 0;
     int m_content_files = 0;
 };

@@ -1,11 +1,9 @@
 #include "host/simulate/gate_simulator.h"
 
 #include <bitset>
-#include <cstdio>
 
 #include "host/gates/gate_functions.h"
 #include "host/samples/gate_design.h"
-#include "host/synth/mif.h"
 
 namespace {
 
@@ -193,14 +191,10 @@ TEST(GATE_SIMULATOR, lays_ports_of_all_widths_into_one_row_of_bits) {
 }
 
 TEST(GATE_SIMULATOR, starts_a_memory_with_its_file_and_clears_it_to_that) {
-    KTL_BOOL_VECTOR contents(8);
-    for (int bit : {1, 2, 6}) contents.assign(bit, bit, true);  // words 1 and 2, then bit 1 of word 2
-    const std::string file = "gate_simulator_test.mif";
-    ASSERT_TRUE(sutil_write_mif(file, 2, 4, contents));
-
     GATE_DESIGN d;
     CDB_SGATE_SYNCHRONOUS_RAM* ram = d.ram("ram", make_port(d, "", 2, 2));
-    ram->set_mif_filename(file);
+    // 0, 1, 3, 0
+    d.set_contents(ram, [](unsigned word, unsigned bit) { return word == 2 || (word == 1 && bit == 0); });
     ram->set_clear_mode(1);
     d.input("clr").driver()->insert_fanout(ram->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
     ram->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0)->set_inverted(false);
@@ -216,7 +210,6 @@ TEST(GATE_SIMULATOR, starts_a_memory_with_its_file_and_clears_it_to_that) {
 
     ram->set_mif_filename("no such file");
     EXPECT_NE(GATE_SIMULATOR(d.netlist()).get_error(), "");
-    std::remove(file.c_str());
 }
 
 TEST(GATE_SIMULATOR, writes_an_asynchronous_ram_as_long_as_it_is_enabled) {

@@ -104,6 +104,7 @@ TEST_F(mif, a_gate_without_contents_is_reported) {
     std::vector<std::string> texts;
     MSG_SINK::set([&](const MSG_SINK::ENTRY& entry) { texts.push_back(entry.text); });
     GATE_DESIGN d;
+    gen_set_project_dir_path(m_folder.path());  // not that of the design
     CDB_SGATE_NODE* ram = d.ram("ram", {.read_address = d.inputs("a", 2), .read_width = 3});
     opt_issue_missing_mif_error(ram, "a.mif", d.facade(), d.hierarchy());
     write("WIDTH=2;DEPTH=4;ADDRESS_RADIX=UNS;DATA_RADIX=BIN;CONTENT BEGIN END;");

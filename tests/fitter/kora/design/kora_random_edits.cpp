@@ -324,7 +324,8 @@ void KORA_RANDOM_EDITS::make_pairs() {
     for (int lab = 0; lab < lab_mgr->num_labs(); ++lab) {
         const std::vector<CDB_ATOM_NODE*>& slots = lab_mgr->get_lab_slots(lab);
         for (size_t slot = 0; slot < slots.size(); slot += 6) {
-            if (!slots[slot] || !slots[slot + 3] || below(2)) continue;
+            const auto is_lut = [](const CDB_ATOM_NODE* atom) { return atom && atom->is_lcell_comb(); };
+            if (!is_lut(slots[slot]) || !is_lut(slots[slot + 3]) || below(2)) continue;
             lab_mgr->restore_slm_data(slots[slot], {KSYM::use("upper", 0), KSYM::use("pair", 0)});
             lab_mgr->restore_slm_data(slots[slot + 3], {KSYM::use("lower", 0)});
         }

@@ -243,6 +243,7 @@ private:
     void re_source(CDB_ATOM_ITERM* load, CDB_ATOM_OTERM* driver) {
         utility().change_source({load}, driver, nullptr);
         incr().disconnect(load);
+        if (any_number(0, 1)) incr().get_wns_map();  // then the connection comes alone
         incr().connect(driver, load);
     }
     void move_load(CDB_ATOM_ITERM* load, CDB_ATOM_OTERM* driver) {

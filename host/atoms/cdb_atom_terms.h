@@ -57,6 +57,15 @@ public:
     int get_boundary_port_id() const { return m_boundary_port_id; }  // -1 = none
     void set_boundary_port_id(int id) { m_boundary_port_id = id; }
 
+    // The pin of a lookup table, DB_DATAA to DB_DATAH, that is to serve this input. DB_MAX_INPUT_PORT_TYPE
+    // where none was chosen: the input's own. It stays over changes of the link.
+    DB_INPUT_PORT_TYPE get_lut_pin() const {
+        return m_lut_pin ? DB_INPUT_PORT_TYPE(DB_DATAA + m_lut_pin - 1) : DB_MAX_INPUT_PORT_TYPE;
+    }
+    void set_lut_pin(DB_INPUT_PORT_TYPE pin) {
+        m_lut_pin = pin >= DB_DATAA && pin <= DB_DATAH ? pin - DB_DATAA + 1 : 0;
+    }
+
     // The three changes of state; each forgets all that the former link carried.
     void link(CDB_ATOM_OTERM* driver);  // becomes the driver's last load
     void tie(bool vcc);
@@ -80,10 +89,11 @@ private:
     CDB_ATOM_ITERM* m_previous = nullptr;
     unsigned short m_port_type;
     unsigned short m_port_index;
-    int m_boundary_port_id : 24 = -1;
+    int m_boundary_port_id : 21 = -1;
     int m_global_type : 5 = 0;
     unsigned m_is_inverted : 1 = 0;  // of a tied input: GND
     unsigned m_is_connected : 1 = 0;
+    unsigned m_lut_pin : 4 = 0;  // counted from 1; 0 = none chosen
 };
 
 // An output of an atom with its loads, in the order in which they were connected.

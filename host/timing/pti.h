@@ -80,7 +80,8 @@ public:
     int get_intra_lab_delay() const;
 };
 
-// The physical pins that serve the inputs of lookup tables, where they are not the inputs' own.
+// The physical pins that serve the inputs of lookup tables, where they are not the inputs' own. They are
+// stored with the terminals.
 class PTI_DEM_MISC {
 public:
     // DB_MAX_INPUT_PORT_TYPE stands for the input's own pin.
@@ -88,8 +89,6 @@ public:
     // Also gives the input's cell edges the delay of the pin.
     static void save_pin_rotation(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE pin);
     static DB_INPUT_PORT_TYPE get_rotated_lut_input(CDB_ATOM_ITERM* iterm, int family);  // the pin itself
-    static void forget(CDB_ATOM_ITERM* iterm);                                           // the terminal goes
-    static void forget_all();
 };
 
 // Builds the timing cells of new atoms, without connections.

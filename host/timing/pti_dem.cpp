@@ -1,5 +1,4 @@
 #include <cmath>
-#include <unordered_map>
 
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/timing/pti.h"
@@ -14,11 +13,6 @@ constexpr int UNPLACED_DELAY = 400;
 constexpr int CLUSTER_DELAY = 180;
 
 PTI_PLACES* current_places;
-
-std::unordered_map<const CDB_ATOM_ITERM*, DB_INPUT_PORT_TYPE>& get_rotations() {
-    static std::unordered_map<const CDB_ATOM_ITERM*, DB_INPUT_PORT_TYPE> rotations;
-    return rotations;
-}
 
 struct PLACE {
     int x = -1;
@@ -143,16 +137,11 @@ int PTI_DEM::get_intra_lab_delay() const {
 }
 
 DB_INPUT_PORT_TYPE PTI_DEM_MISC::get_saved_pin_rotation(CDB_ATOM_ITERM* iterm) {
-    const auto found = get_rotations().find(iterm);
-    return found == get_rotations().end() ? DB_MAX_INPUT_PORT_TYPE : found->second;
+    return iterm->get_lut_pin();
 }
 
 void PTI_DEM_MISC::save_pin_rotation(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE pin) {
-    if (pin == DB_MAX_INPUT_PORT_TYPE) {
-        forget(iterm);
-    } else {
-        get_rotations()[iterm] = pin;
-    }
+    iterm->set_lut_pin(pin);
     TDC_ACCESSORIES* accessories = tdc_get_accessories();
     if (!accessories) return;
     TDB_NETLIST& graph = *accessories->get_tdb_netlist();
@@ -162,14 +151,6 @@ void PTI_DEM_MISC::save_pin_rotation(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE p
 DB_INPUT_PORT_TYPE PTI_DEM_MISC::get_rotated_lut_input(CDB_ATOM_ITERM* iterm, int) {
     const DB_INPUT_PORT_TYPE pin = get_saved_pin_rotation(iterm);
     return pin == DB_MAX_INPUT_PORT_TYPE ? iterm->get_port_type() : pin;
-}
-
-void PTI_DEM_MISC::forget(CDB_ATOM_ITERM* iterm) {
-    get_rotations().erase(iterm);
-}
-
-void PTI_DEM_MISC::forget_all() {
-    get_rotations().clear();
 }
 
 CSU_IC_DELAY csu_get_ic_delay(const CSU_IC_TIMING_ELEMENT& element) {

@@ -158,7 +158,6 @@ void TDB_NETLIST::delete_node(TDB_NODE* node) {
         if (node->m_role == TDB_NODE::INPUT) --cell->m_input_count;
         if (node->m_role == TDB_NODE::OUTPUT) --cell->m_output_count;
     }
-    if (node->m_role == TDB_NODE::INPUT) PTI_DEM_MISC::forget(node->get_iterm());
     if (node->m_has_long_fanout) m_long_fanouts.erase(id);
     note_change(id);
     m_changes.is_structural = true;

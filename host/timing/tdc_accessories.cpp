@@ -1,5 +1,4 @@
 #include "host/atoms/cdb_atom_netlist.h"
-#include "host/timing/pti.h"
 #include "host/timing/rtm.h"
 #include "host/timing/tdb_builder.h"
 #include "host/timing/tdc.h"
@@ -42,9 +41,7 @@ TDC_ACCESSORIES::TDC_ACCESSORIES(CDB_ATOM_NETLIST* netlist)
     create_rtm_utility();
 }
 
-TDC_ACCESSORIES::~TDC_ACCESSORIES() {
-    PTI_DEM_MISC::forget_all();
-}
+TDC_ACCESSORIES::~TDC_ACCESSORIES() = default;
 
 void TDC_ACCESSORIES::refresh() {
     m_times->update();

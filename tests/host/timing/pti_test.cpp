@@ -158,6 +158,19 @@ TEST(PTI_DEM_MISC, pin_that_serves_an_input) {
     EXPECT_EQ(get_delay(), 245);
 }
 
+// Timing may hear late, or never, that a terminal went; the next one often has its address.
+TEST(PTI_DEM_MISC, pin_is_forgotten_with_its_input) {
+    DESIGN d;
+    d.start();
+    for (int i = 0; i < 10; ++i) {
+        CDB_ATOM_NODE* table = d.utility().create_atom(CDB_ATOM_TYPE_LCELL, DB_COMB_OUT, d.f, "NEW");
+        CDB_ATOM_ITERM* input = d.input(table, DB_DATAA);
+        ASSERT_EQ(PTI_DEM_MISC::get_saved_pin_rotation(input), DB_MAX_INPUT_PORT_TYPE) << i;
+        PTI_DEM_MISC::save_pin_rotation(input, DB_DATAF);
+        d.utility().delete_atom(table);
+    }
+}
+
 TEST(CSU_TABLE_TIMING_MODEL, kinds_of_connections) {
     const CSU_TABLE_TIMING_MODEL<CSU_ATOM_NETLIST_TYPES> model;
     const struct {

@@ -14,6 +14,7 @@
 // in picoseconds through the cells and along the connections.
 
 class CDB_ATOM_ITERM;
+class CDB_ATOM_NETLIST;
 class CDB_ATOM_NODE;
 class CDB_ATOM_OTERM;
 class HDB_INSTANCE_NAME;
@@ -299,8 +300,9 @@ public:
     void delete_node(TDB_NODE* node);
     void delete_cell(TDB_NETLIST_CELL* cell);
 
-    // While on, delays of parted connections are remembered and no node id is given out twice.
-    void set_remembering(bool on);
+    // Given the netlist of its atoms, the graph remembers the delays of parted connections and gives out no
+    // node id twice; null ends it.
+    void set_remembering(const CDB_ATOM_NETLIST* netlist);
 
     // What changed since the last time: the slots of nodes at the ends of new, changed and deleted
     // edges, deleted nodes among them, and new edges. A slot may stand for something else by now.

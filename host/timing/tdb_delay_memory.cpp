@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "host/atoms/cdb_atom_node.h"
+#include "host/atoms/cdb_atom_netlist.h"
 #include "host/timing/pti.h"
 #include "host/timing/tdb.h"
 
@@ -30,23 +30,21 @@ bool TDB_DELAY_MEMORY::recall(TDB_EDGE& edge) const {
     return true;
 }
 
-// False when the atom at an end is unknown or gone.
-bool TDB_DELAY_MEMORY::get_key(const TDB_EDGE& edge, KEY& key) {
-    const TDB_NODE* src = edge.get_src_node();
-    const TDB_NODE* dst = edge.get_dst_node();
-    if (!src || !src->get_cell() || !src->get_cell()->get_atom()) return false;
-    if (!dst || !dst->get_cell() || !dst->get_cell()->get_atom()) return false;
-    key = {src->get_id(), dst->get_id(), get_place(*src->get_cell()), get_place(*dst->get_cell())};
-    return true;
+bool TDB_DELAY_MEMORY::get_key(const TDB_EDGE& edge, KEY& key) const {
+    key.src = edge.get_src_node_id();
+    key.dst = edge.get_dst_node_id();
+    return get_place(edge.get_src_node(), key.src_place) && get_place(edge.get_dst_node(), key.dst_place);
 }
 
-TDB_DELAY_MEMORY::PLACE TDB_DELAY_MEMORY::get_place(const TDB_NETLIST_CELL& cell) {
-    PLACE place;
-    const CDB_ATOM_NODE* atom = cell.get_atom();
+// False when the node has no atom, or one that is being deleted or went without a word to the graph.
+bool TDB_DELAY_MEMORY::get_place(const TDB_NODE* node, PLACE& place) const {
+    const TDB_NETLIST_CELL* cell = node ? node->get_cell() : nullptr;
+    const CDB_ATOM_NODE* atom = cell && cell->get_atom() ? m_netlist.find_atom(cell->get_atom_id()) : nullptr;
+    if (!atom) return false;
     if (PTI_PLACES* places = PTI_PLACES::get()) places->get_lab_slot(atom, &place.lab, &place.slot);
     place.x = atom->get_x();
     place.y = atom->get_y();
-    return place;
+    return true;
 }
 
 std::size_t TDB_DELAY_MEMORY::HASH::operator()(const KEY& key) const {

@@ -3,13 +3,16 @@
 #include <cstddef>
 #include <unordered_map>
 
+class CDB_ATOM_NETLIST;
 class TDB_EDGE;
-class TDB_NETLIST_CELL;
+class TDB_NODE;
 
 // The delays that connections had when they were parted. The same two nodes joined again at the
 // same places get them back, so that timing returns exactly when an edit is undone.
 class TDB_DELAY_MEMORY {
 public:
+    explicit TDB_DELAY_MEMORY(const CDB_ATOM_NETLIST& netlist) : m_netlist(netlist) {}
+
     void remember(const TDB_EDGE& edge);
     bool recall(TDB_EDGE& edge) const;  // false, and the edge is unchanged, when nothing is known
 
@@ -35,10 +38,10 @@ private:
         int max_rise, min_rise, max_fall, min_fall;
     };
 
-    static PLACE get_place(const TDB_NETLIST_CELL& cell);
-    static bool get_key(const TDB_EDGE& edge, KEY& key);
-    void drop_deleted_nodes(const TDB_EDGE& any);
+    bool get_place(const TDB_NODE* node, PLACE& place) const;
+    bool get_key(const TDB_EDGE& edge, KEY& key) const;
 
+    const CDB_ATOM_NETLIST& m_netlist;
     std::unordered_map<KEY, DELAYS, HASH> m_delays;
     std::size_t m_next_clean_up = 1 << 16;  // entries at which those of deleted nodes are dropped
 };

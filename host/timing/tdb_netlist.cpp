@@ -168,9 +168,9 @@ void TDB_NETLIST::delete_node(TDB_NODE* node) {
     (m_memory ? m_retired_nodes : m_free_nodes).push_back(id);
 }
 
-void TDB_NETLIST::set_remembering(bool on) {
-    m_memory = on ? std::make_unique<TDB_DELAY_MEMORY>() : nullptr;
-    if (on) return;
+void TDB_NETLIST::set_remembering(const CDB_ATOM_NETLIST* netlist) {
+    m_memory = netlist ? std::make_unique<TDB_DELAY_MEMORY>(*netlist) : nullptr;
+    if (netlist) return;
     m_free_nodes.insert(m_free_nodes.end(), m_retired_nodes.begin(), m_retired_nodes.end());
     m_retired_nodes.clear();
 }

@@ -27,13 +27,13 @@ public:
           m_graph(*accessories.get_tdb_netlist()),
           m_times(accessories.get_times()),
           m_builder(m_graph) {
-        m_graph.set_remembering(true);
+        m_graph.set_remembering(accessories.get_atom_netlist());
     }
     ~TDC_INCR_ENGINE() override {
         m_times.set_incremental(true);
         m_times.track_changed_registers(false);
         m_accessories.get_taint_manager()->set_preserving(false);
-        m_graph.set_remembering(false);
+        m_graph.set_remembering(nullptr);
     }
 
     void full_timing_update() override { m_times.full_update(); }

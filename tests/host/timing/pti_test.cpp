@@ -237,6 +237,21 @@ TEST(U2B2_DIRECTOR, configured_dsp_block) {
     EXPECT_EQ(d.node(input)->get_id(), id);
 }
 
+// Its cell is still there, with edges to the atoms that are annotated.
+TEST(U2B2_DIRECTOR, beside_an_atom_deleted_without_a_word) {
+    DESIGN d;
+    d.start();
+    CDB_ATOM_ITERM* load = d.input(d.r, DB_DATAIN);
+    d.utility().change_source({load}, d.out(d.in), nullptr);
+    d.utility().disconnect(d.input(d.f, DB_DATAA), nullptr);
+    d.utility().delete_atom(d.f);
+    U2B2_DIRECTOR_ARGS args = U2B2_DIRECTOR_ARGS::get_default_args();
+    args.only_listed = true;
+    args.atom_ids.insert(d.r->get_id());
+    U2B2_DIRECTOR().work(nullptr, args);
+    EXPECT_EQ((*d.node(load)->begin_fanin())->get_src_oterm(), d.out(d.in));
+}
+
 // An atom without a word to timing gets its cell from the director, and its report is cleared.
 TEST(U2B2_DIRECTOR, unknown_atom) {
     CELLS d;

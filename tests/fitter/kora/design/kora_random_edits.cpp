@@ -1,5 +1,7 @@
 #include "tests/fitter/kora/design/kora_random_edits.h"
 
+#include <algorithm>
+
 #include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_tdb_api.h"
@@ -31,6 +33,12 @@ bool is_data_input(const CDB_ATOM_ITERM* iterm) {
     const int port = iterm->get_port_type();
     if (iterm->get_my_node()->is_ff()) return port == DB_DATAIN;
     return is_plain_lut(iterm->get_my_node()) && port >= DB_DATAA && port <= DB_DATAF;
+}
+
+// Boundaries that drive each other would make a loop without any driver.
+bool may_drive(const CDB_ATOM_OTERM* driver, const std::vector<CDB_ATOM_ITERM*>& loads) {
+    const auto is_at_boundary = [](const auto* term) { return cdb_is_hierarchical(term->get_my_node()); };
+    return !is_at_boundary(driver) || std::ranges::none_of(loads, is_at_boundary);
 }
 
 }  // namespace
@@ -204,7 +212,7 @@ bool KORA_RANDOM_EDITS::change_source() {
     CDB_ATOM_OTERM* to = any_driver(netlist);
     std::vector<CDB_ATOM_ITERM*> loads = some_data_loads(from);
     if (other->get_source(CDB_TRAVERSE::LOCAL) != from && below(2)) loads.push_back(other);
-    if (from == to || loads.empty()) return false;
+    if (from == to || loads.empty() || !may_drive(to, loads)) return false;
     if (m_amu->is_lonely_oterm(loads[0]->get_source(CDB_TRAVERSE::LOCAL), loads.size())) return false;
     m_amu->change_iterms_source(loads, to);
     return true;
@@ -226,7 +234,9 @@ bool KORA_RANDOM_EDITS::move_all_loads() {
     CDB_ATOM_NETLIST* netlist = any(is_ff)->get_parent_netlist();
     CDB_ATOM_OTERM* from = any_driver(netlist);
     CDB_ATOM_OTERM* to = any_driver(netlist);
-    if (from == to) return false;
+    std::vector<CDB_ATOM_ITERM*> loads;
+    KORA_DESIGN::get_local_loads(from, loads);
+    if (from == to || !may_drive(to, loads)) return false;
     m_amu->annotate_atom(KORA_DESIGN::get_real_driver(from), false, true, true);
     m_amu->move_all_loads(from, to);
     m_amu->annotate_atom(KORA_DESIGN::get_real_driver(to), false, true, false);

@@ -17,6 +17,7 @@ void KORA_AMU_CONNECTION::set(CDB_ATOM_OTERM* new_driver, TDB_NODE* src) {
     src_port_index = 0;
     driver = new_driver;
     src_tdb_node = src;
+    global_type = -1;
     if (src) return;
     CDB_ATOM_ITERM* first_load = driver->get_first_fanout(CDB_TRAVERSE::FLAT);
     if (first_load) src_tdb_node = KORA_DESIGN::Get()->m_tdb_api->get_iterm_source_tdb_node(first_load);
@@ -105,8 +106,7 @@ CDB_ATOM_NODE* KORA_AMU_ATOM_REF::find() const {
 
 void KORA_AMU_CUT_LINKS::cut(CDB_ATOM_NODE* atom) {
     for (CDB_ATOM_ITERM* iterm : atom->iterms()) {
-        if (!iterm->get_source(CDB_TRAVERSE::LOCAL) || (atom->is_ff() && iterm->is_used_as(DB_CLOCK)))
-            continue;
+        if (!iterm->get_source(CDB_TRAVERSE::LOCAL)) continue;
         KORA_AMU_CONNECTION link;
         KORA_AMU::Get()->disconnect_nt(iterm, &link);
         link.dst_atom = nullptr;  // the terminal itself is connected again

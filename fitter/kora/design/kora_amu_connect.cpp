@@ -104,7 +104,7 @@ void KORA_AMU::connect_nt(KORA_AMU_CONNECTION* conn, bool update_ale, CDB_ATOM_I
     }
     if (!driver) return;
     iterm->check_is_modifiable_or_die_header();
-    iterm->set_global_type(get_global_type(driver));
+    iterm->set_global_type(conn->global_type == -1 ? get_global_type(driver) : conn->global_type);
 }
 
 void KORA_AMU::disconnect_iterm(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION* out_conn, bool delete_terminal) {
@@ -121,7 +121,10 @@ void KORA_AMU::disconnect_iterm(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION* out_
 void KORA_AMU::disconnect_nt(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION* out_conn) {
     CDB_ATOM_OTERM* src = iterm->get_source(CDB_TRAVERSE::FLAT);
     save_global_type(iterm, nullptr);
-    if (out_conn) out_conn->src_tdb_node = m_tdb_api->get_iterm_source_tdb_node(iterm);
+    if (out_conn) {
+        out_conn->src_tdb_node = m_tdb_api->get_iterm_source_tdb_node(iterm);
+        out_conn->global_type = iterm->get_global_type();
+    }
     const LAB_ALE lab_ale = mark_ale_dirty(iterm->get_my_node());
     m_amu->disconnect(iterm, out_conn);
     if (m_tdb_api->m_use_tdc_taint) {
@@ -150,4 +153,5 @@ void KORA_AMU::describe_iterm(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION* out) {
     if (!iterm) return;
     m_amu->describe(iterm, out);
     out->src_tdb_node = m_tdb_api->get_iterm_source_tdb_node(iterm);
+    out->global_type = iterm->get_global_type();
 }

@@ -251,6 +251,7 @@ void KORA_AMU::delete_iterm_nt(CDB_ATOM_ITERM* iterm) {
 }
 
 void KORA_AMU::delete_node(CDB_ATOM_NODE* atom) {
+    if (is_deleted_node(atom)) return;
     for (const CDB_ATOM_OTERM* oterm : atom->oterms()) {
         kora_require(!oterm->has_fanout(CDB_TRAVERSE::LOCAL), "!oterm->has_fanout(CDB_TRAVERSE::LOCAL)");
     }

@@ -18,8 +18,8 @@ private:
     unsigned m_id;
 };
 
-// The links of an atom that is out of use for a while, so that it takes no part in timing. A
-// register keeps its clock.
+// The links of an atom that is out of use for a while. It must be nobody's load meanwhile: edits in
+// another branch would hold on to its inputs, and it may be freed before they are undone.
 class KORA_AMU_CUT_LINKS {
 public:
     void cut(CDB_ATOM_NODE* atom);

@@ -30,6 +30,7 @@ public:
 
     void undo() override {
         m_current_driver = m_old_links[0].driver;
+        m_new_type = m_iterms[0]->get_global_type();
         // Loads next to each other with one old driver go back together.
         for (size_t begin = 0; begin < m_iterms.size();) {
             CDB_ATOM_OTERM* driver = m_old_links[begin].driver;
@@ -47,11 +48,13 @@ public:
             }
             KORA_AMU::Get()->change_iterms_source_nt(iterms, driver, &src_nodes);
         }
+        for (size_t i = 0; i < m_iterms.size(); ++i) m_iterms[i]->set_global_type(m_old_links[i].global_type);
     }
 
     void redo() override {
         m_current_driver = m_new_driver;
         KORA_AMU::Get()->change_iterms_source_nt(m_iterms, m_new_driver, nullptr);
+        for (CDB_ATOM_ITERM* iterm : m_iterms) iterm->set_global_type(m_new_type);
     }
 
     void show() override {
@@ -69,26 +72,23 @@ private:
     std::vector<KORA_AMU_CONNECTION> m_old_links;  // for each of them
     CDB_ATOM_OTERM* m_new_driver;
     CDB_ATOM_OTERM* m_current_driver;  // for show()
+    int m_new_type = 0;                // global-signal type that all got from the new driver
 };
 
 // An input that was rolled to another source.
 class KORA_CTREE_ROLL_CONNECT_RECORD : public KORA_CTREE_CHANGE {
 public:
-    struct LINK {
-        CDB_ATOM_OTERM* source;
-        int boundary_port_id;
-        bool a2c;
-    };
-
-    KORA_CTREE_ROLL_CONNECT_RECORD(const LINK& new_link, const LINK& old_link, CDB_ATOM_ITERM* iterm,
+    KORA_CTREE_ROLL_CONNECT_RECORD(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_ITERM* iterm, bool a2c,
                                    bool update_a2c, int verbose)
-        : m_new_link(new_link),
-          m_old_link(old_link),
-          m_iterm(iterm),
+        : m_iterm(iterm),
           m_atom(iterm->get_my_node()),
+          m_new_a2c(a2c),
+          m_old_a2c(KORA_DESIGN::Get()->has_a2c_metadata(iterm)),
           m_update_a2c(update_a2c),
           m_verbose(verbose) {
-        KORA_AMU::Get()->describe_iterm(iterm, &m_old_description);
+        m_new_link.driver = src;
+        m_new_link.boundary_port_id = boundary_port_id;
+        KORA_AMU::Get()->describe_iterm(iterm, &m_old_link);
     }
 
     ~KORA_CTREE_ROLL_CONNECT_RECORD() override {
@@ -97,31 +97,35 @@ public:
     }
 
     void undo() override {
-        apply(m_old_link, false);
-        reconnect_undriven(m_iterm, m_old_description);
+        m_new_link.global_type = m_iterm->get_global_type();
+        apply(m_old_link, m_old_a2c);
+        reconnect_undriven(m_iterm, m_old_link);
+        m_is_applied = false;
     }
-    void redo() override { apply(m_new_link, true); }
+    void redo() override {
+        apply(m_new_link, m_new_a2c);
+        m_is_applied = true;
+    }
 
     void show() override {
         std::string port;
         m_iterm->get_wysiwyg_port_name(port);
-        CDB_ATOM_OTERM* source = m_new_link.source;
+        const CDB_ATOM_OTERM* source = m_new_link.driver;
         kora_msg_debug("Roll connect %s to source %d", port.c_str(),
                        source ? int(source->get_my_node()->get_id()) : -1);
     }
 
 private:
-    void apply(const LINK& link, bool is_applied) {
-        m_is_applied = is_applied;
-        KORA_AMU::Get()->roll_connect_nt(link.source, link.boundary_port_id, m_iterm, link.a2c, m_update_a2c,
+    void apply(const KORA_AMU_CONNECTION& link, bool a2c) {
+        KORA_AMU::Get()->roll_connect_nt(link.driver, link.boundary_port_id, m_iterm, a2c, m_update_a2c,
                                          m_verbose);
+        m_iterm->set_global_type(link.global_type);
     }
 
-    LINK m_new_link, m_old_link;
-    KORA_AMU_CONNECTION m_old_description;  // tells of a constant, which has no source
     CDB_ATOM_ITERM* m_iterm;
     KORA_AMU_ATOM_REF m_atom;
-    bool m_update_a2c;
+    KORA_AMU_CONNECTION m_new_link, m_old_link;
+    bool m_new_a2c, m_old_a2c, m_update_a2c;
     int m_verbose;
     bool m_is_applied = true;
 };
@@ -203,13 +207,8 @@ bool KORA_AMU::is_lonely_oterm(CDB_ATOM_OTERM* oterm, size_t num_loads) const {
 void KORA_AMU::roll_connect(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_ITERM* iterm, bool a2c,
                             bool update_a2c, int verbose) {
     if (is_tracking_enabled()) {
-        const KORA_DESIGN* design = KORA_DESIGN::Get();
-        m_ctree->push_change(std::make_unique<KORA_CTREE_ROLL_CONNECT_RECORD>(
-            KORA_CTREE_ROLL_CONNECT_RECORD::LINK{src, boundary_port_id, a2c},
-            KORA_CTREE_ROLL_CONNECT_RECORD::LINK{iterm->get_source(CDB_TRAVERSE::LOCAL),
-                                                 design->get_boundary_port_id(iterm),
-                                                 design->has_a2c_metadata(iterm)},
-            iterm, update_a2c, verbose));
+        m_ctree->push_change(std::make_unique<KORA_CTREE_ROLL_CONNECT_RECORD>(src, boundary_port_id, iterm,
+                                                                              a2c, update_a2c, verbose));
     }
     roll_connect_nt(src, boundary_port_id, iterm, a2c, update_a2c, verbose);
 }

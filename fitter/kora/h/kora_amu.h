@@ -20,8 +20,8 @@ class PTI_DEM;
 class TDB_EDGE;
 class TDB_NODE;
 
-// The description of one input link, with the timing node that drove it, so that a reconnection
-// finds the same timing source again.
+// The description of one input link, with the timing node that drove it and its global-signal type,
+// so that a reconnection finds the same again.
 class KORA_AMU_CONNECTION : public AMM_CONNECTION {
 public:
     // Describes a link from `driver`. Without a timing node, that of the driver's first load's
@@ -29,6 +29,7 @@ public:
     void set(CDB_ATOM_OTERM* driver, TDB_NODE* src);
 
     TDB_NODE* src_tdb_node = nullptr;
+    int global_type = -1;  // -1: the one last seen on a link from the driver
 };
 
 // The one editor of the placed netlist. Each edit changes the netlist, keeps the timing graph in
@@ -77,7 +78,8 @@ public:
     CDB_ATOM_OTERM* dup_oterm_nt(CDB_ATOM_OTERM* oterm, const std::vector<CDB_ATOM_ITERM*>& loads);
     void dup_oterm_commit(CDB_ATOM_OTERM* oterm, CDB_ATOM_OTERM* copy, bool keep);
 
-    // Deletion. A terminal must be disconnected and no clock; an atom must drive nothing.
+    // Deletion. A terminal must be disconnected and no clock; an atom must drive nothing. Walks over the
+    // netlist meet atoms whose deletion is pending: deleting one again does nothing.
     void delete_iterm(CDB_ATOM_ITERM* iterm);
     void delete_iterm_nt(CDB_ATOM_ITERM* iterm);
     void delete_node(CDB_ATOM_NODE* atom);

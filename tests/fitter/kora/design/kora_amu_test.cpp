@@ -358,6 +358,7 @@ TEST(KORA_AMU, deletions_wait_for_the_last_marker_and_come_newest_first) {
     amu->delete_node(ff);
     EXPECT_TRUE(in(ff, DB_CLOCK)->is_connected());
     EXPECT_TRUE(amu->is_deleted_node(ff) && amu->is_deleted_node(copy));
+    amu->delete_node(copy);  // as a sweep over the netlist may try
 
     d.ctree()->free_marker(inner);
     EXPECT_TRUE(log.ids.empty());
@@ -365,6 +366,55 @@ TEST(KORA_AMU, deletions_wait_for_the_last_marker_and_come_newest_first) {
     EXPECT_EQ(log.ids, newest_first);
     for (const unsigned id : newest_first) EXPECT_FALSE(d.netlist()->find_atom(id));
     d.utility()->attach_or_detach(AMM_ATOM_MOD_UTILITY::ATOM_DELETED, &log, false);
+}
+
+TEST(KORA_AMU, atoms_undone_in_one_branch_are_no_loads_in_another) {
+    SMALL_DESIGN d;
+    KORA_CTREE_MARKER* start = d.ctree()->get_marker();
+    const KORA_SNAPSHOT before = take_snapshot();
+    d.amu()->create_ff_node(d.r, "NEW");
+    d.amu()->dup_oterm(out(d.r), {in(d.f)});
+    KORA_CTREE_MARKER* other_branch = d.ctree()->get_marker();
+    d.ctree()->goto_marker(start);
+    d.amu()->move_all_loads(out(d.clock), out(d.pin));
+    d.ctree()->free_marker(other_branch);  // frees both registers
+    d.ctree()->goto_marker(start);
+    EXPECT_EQ(compare_snapshots(before, take_snapshot()), "");
+    d.ctree()->free_marker(start);
+}
+
+TEST(KORA_AMU, undo_and_redo_know_the_global_type_of_each_link) {
+    SMALL_DESIGN d;
+    KORA_CTREE_MARKER* start = d.ctree()->get_marker();
+    d.amu()->change_iterms_source({in(d.f)}, out(d.pin));
+    KORA_CTREE_MARKER* other_branch = d.ctree()->get_marker();
+    const KORA_SNAPSHOT redone = take_snapshot();
+    d.ctree()->goto_marker(start);
+
+    d.amu()->move_all_loads(out(d.clock), out(d.pin));  // which now drives data and clocks
+    KORA_CTREE_MARKER* mixed = d.ctree()->get_marker();
+    const KORA_SNAPSHOT undone = take_snapshot();
+    d.amu()->disconnect_iterm(in(d.r, DB_CLOCK), nullptr, false);
+    d.amu()->disconnect_iterm(in(d.r), nullptr, false);
+    d.ctree()->goto_marker(mixed);
+    EXPECT_EQ(compare_snapshots(undone, take_snapshot()), "");
+    d.ctree()->goto_marker(other_branch);
+    EXPECT_EQ(compare_snapshots(redone, take_snapshot()), "");
+    for (KORA_CTREE_MARKER* marker : {start, other_branch, mixed}) d.ctree()->free_marker(marker);
+}
+
+TEST(KORA_AMU, timing_nodes_get_their_terminals_back) {
+    SMALL_DESIGN d;
+    TDB_NODE* node = KORA_DESIGN::Get()->m_tdb_api->get_tdb_node_from_iterm(in(d.f));
+    KORA_CTREE_MARKER* before = d.ctree()->get_marker();
+    EXPECT_TRUE(d.amu()->set_iterm(node, in(d.f, DB_DATAB)));
+    KORA_CTREE_MARKER* after = d.ctree()->get_marker();
+    d.ctree()->goto_marker(before);
+    EXPECT_EQ(node->get_iterm(), in(d.f));
+    d.ctree()->goto_marker(after);
+    EXPECT_EQ(node->get_iterm(), in(d.f, DB_DATAB));
+    d.ctree()->goto_marker(before);
+    for (KORA_CTREE_MARKER* marker : {before, after}) d.ctree()->free_marker(marker);
 }
 
 TEST(KORA_AMU, input_used_again_outlives_its_deletion) {

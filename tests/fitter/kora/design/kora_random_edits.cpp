@@ -85,6 +85,7 @@ void KORA_RANDOM_EDITS::add_box(ATOM_DESIGN& design) {
     const ATOM_SIGNAL clocks[] = {
         outer[0]->get_input_term_by_type(DB_CLOCK)->get_source(CDB_TRAVERSE::LOCAL),
         design.clock("box_clock", 3000),
+        design.reg("divided_clock", outer[1], {design.clock("fast_clock", 1500)}),
     };
     ATOM_BUS inner;
     design.enter("box");
@@ -93,7 +94,7 @@ void KORA_RANDOM_EDITS::add_box(ATOM_DESIGN& design) {
         const ATOM_SIGNAL a = outer[i % 6];
         const ATOM_SIGNAL b = i < 6 ? ATOM_SIGNAL(outer[(i + 1) % 6]) : inner[i - 6];
         const ATOM_SIGNAL data = i % 3 ? ATOM_SIGNAL(design.lut("l" + number, "A & !B", {a, b})) : a;
-        inner.push_back(design.reg("r" + number, data, {clocks[i % 2], i % 4 ? ATOM_SIGNAL() : b}));
+        inner.push_back(design.reg("r" + number, data, {clocks[i % 3], i % 4 ? ATOM_SIGNAL() : b}));
     }
     design.leave();
     HDB_INSTANCE_NAME* box = inner[0].atom()->get_instance_name()->get_parent(0);
@@ -101,7 +102,7 @@ void KORA_RANDOM_EDITS::add_box(ATOM_DESIGN& design) {
     for (int i = 6; i < 12; ++i) {
         const std::string number = std::to_string(i);
         const ATOM_SIGNAL f = design.lut("f" + number, "A & B", {inner[i], outer[i - 6]});
-        design.output("box_out" + number, design.reg("q" + number, f, {clocks[i % 2]}));
+        design.output("box_out" + number, design.reg("q" + number, f, {clocks[i % 3]}));
     }
 }
 

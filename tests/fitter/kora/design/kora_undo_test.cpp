@@ -1,5 +1,5 @@
 // Random edits, with markers taken, visited and freed in any order, across branches: at each marker
-// everything must be as it was when the marker was taken.
+// everything must be as it was when the marker was taken. The clock skews of retiming come and go meanwhile.
 #include <gtest/gtest.h>
 
 #include <cstdio>
@@ -57,9 +57,16 @@ void run_random_edits(unsigned seed, const CASE& info) {
     const auto note = [&](int step, const std::string& what) {
         history += "\n" + std::to_string(step) + " " + what;
     };
+    const auto switch_skews = [](bool on) {
+        on ? KORA_RACAD_MGR::apply_racad(false) : KORA_RACAD_MGR::remove_racad();
+    };
     const auto snapshot = [&] {
         edits.tell_timing_of_rolled_inputs();
-        return take_snapshot();
+        const bool has_skews = KORA_RACAD_MGR::s_racad_is_enabled;
+        switch_skews(false);
+        const KORA_SNAPSHOT facts = take_snapshot();
+        switch_skews(has_skews);
+        return facts;
     };
     const auto take_mark = [&](int step) {
         marks.push_back({ctree->get_marker(), step, snapshot()});
@@ -82,12 +89,16 @@ void run_random_edits(unsigned seed, const CASE& info) {
             note(step, "free the marker of step " + std::to_string(marks[index].step));
             ctree->free_marker(marks[index].marker);
             marks.erase(marks.begin() + index);
+        } else if (choice == 3 && edits.below(3) == 0) {
+            switch_skews(!KORA_RACAD_MGR::s_racad_is_enabled);
+            note(step, "switch the clock skews of retiming");
         } else {
             note(step, edits.edit());
         }
     }
     const KORA_SNAPSHOT last = snapshot();
     marks.free_all();
+    switch_skews(false);
     EXPECT_TRUE(ctree->is_empty());
     const std::string difference = compare_snapshots(last, snapshot());
     ASSERT_TRUE(difference.empty()) << difference << "\nafter the last marker was freed; steps:" << history;

@@ -110,7 +110,6 @@ void KORA_AMU_CUT_LINKS::cut(CDB_ATOM_NODE* atom) {
         KORA_AMU_CONNECTION link;
         KORA_AMU::Get()->disconnect_nt(iterm, &link);
         link.dst_atom = nullptr;  // the terminal itself is connected again
-        link.iterm = iterm;
         m_links.push_back(link);
     }
 }

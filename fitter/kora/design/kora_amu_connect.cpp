@@ -10,21 +10,14 @@ namespace {
 // An input that was connected or disconnected.
 class KORA_CTREE_CONNECT_RECORD : public KORA_CTREE_CHANGE {
 public:
-    KORA_CTREE_CONNECT_RECORD(const KORA_AMU_CONNECTION& link, CDB_ATOM_ITERM* iterm, bool update_ale,
-                              bool is_connected)
+    KORA_CTREE_CONNECT_RECORD(const KORA_AMU_CONNECTION& link, bool update_ale, bool is_connected)
         : m_link(link),
           m_update_ale(update_ale),
           m_makes_connection(is_connected),
           m_is_connected(is_connected),
           m_veto_atom(KORA_DESIGN::Get()->m_is_place_fixup && link.driver ? link.driver->get_my_node()
                                                                           : nullptr) {
-        // The terminal names the load; a load atom would win over it.
-        const KORA_AMU_CONNECTION fresh;
-        m_link.dst_atom = fresh.dst_atom;
-        m_link.dst_port_type = fresh.dst_port_type;
-        m_link.dst_port_usage = fresh.dst_port_usage;
-        m_link.dst_port_index = fresh.dst_port_index;
-        m_link.iterm = iterm;
+        m_link.dst_atom = nullptr;  // the terminal itself
     }
 
     ~KORA_CTREE_CONNECT_RECORD() override {
@@ -76,7 +69,7 @@ void KORA_AMU::connect_iterm(KORA_AMU_CONNECTION* conn, bool update_ale) {
     KORA_AMU_CONNECTION bcnct;
     describe_iterm(iterm, &bcnct);
     kora_require(bcnct.iterm, "bcnct.iterm != nullptr");
-    m_ctree->push_change(std::make_unique<KORA_CTREE_CONNECT_RECORD>(bcnct, iterm, update_ale, true));
+    record<KORA_CTREE_CONNECT_RECORD>(bcnct, update_ale, true);
 }
 
 void KORA_AMU::connect_nt(KORA_AMU_CONNECTION* conn, bool update_ale, CDB_ATOM_ITERM** out_iterm) {
@@ -110,11 +103,9 @@ void KORA_AMU::connect_nt(KORA_AMU_CONNECTION* conn, bool update_ale, CDB_ATOM_I
 void KORA_AMU::disconnect_iterm(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION* out_conn, bool delete_terminal) {
     if (!iterm->is_connected()) return;
     KORA_AMU_CONNECTION own_conn;
-    if (!out_conn && is_tracking_enabled()) out_conn = &own_conn;
+    if (!out_conn) out_conn = &own_conn;
     disconnect_nt(iterm, out_conn);
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_CONNECT_RECORD>(*out_conn, iterm, true, false));
-    }
+    record<KORA_CTREE_CONNECT_RECORD>(*out_conn, true, false);
     if (delete_terminal) delete_iterm(iterm);
 }
 

@@ -21,13 +21,9 @@ bool is_driven(const CDB_ATOM_ITERM* iterm) {
 
 }  // namespace
 
-void KORA_AMU::push_creation(CDB_ATOM_NODE* atom) {
-    if (is_tracking_enabled()) m_ctree->push_change(std::make_unique<KORA_CTREE_ATOM_RECORD>(atom, false));
-}
-
 CDB_ATOM_NODE* KORA_AMU::create_comb_node(CDB_ATOM_NODE* tmpl, const char* name, const CDB_LUTMASK& mask) {
     CDB_ATOM_NODE* atom = create_comb_node_nt(tmpl, name, mask);
-    push_creation(atom);
+    record<KORA_CTREE_ATOM_RECORD>(atom, /*is_deletion=*/false);
     return atom;
 }
 
@@ -63,7 +59,7 @@ CDB_ATOM_NODE* KORA_AMU::create_ff_node(CDB_ATOM_NODE* tmpl, const char* name) {
         if (iterm->is_connected() && usage != DB_DATAIN) ports.emplace(usage, std::pair(iterm, nullptr));
     }
     CDB_ATOM_NODE* atom = create_ff_node_nt(tmpl, tmpl->get_phys_impl(), ports, name);
-    push_creation(atom);
+    record<KORA_CTREE_ATOM_RECORD>(atom, /*is_deletion=*/false);
     return atom;
 }
 
@@ -76,7 +72,7 @@ CDB_ATOM_NODE* KORA_AMU::create_ff_node(CDB_ATOM_NODE* tmpl, CDB_ATOM_ITERM* clk
     if (is_driven(in6)) ports[DB_ACLR].first = in6;
     if (is_driven(in30)) ports[DB_SCLR].first = in30;
     CDB_ATOM_NODE* atom = create_ff_node_nt(tmpl, DEV_PHYS_IMPL_EXPLICIT_CONTROLS, ports, name);
-    push_creation(atom);
+    record<KORA_CTREE_ATOM_RECORD>(atom, /*is_deletion=*/false);
     return atom;
 }
 

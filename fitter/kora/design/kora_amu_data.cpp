@@ -127,7 +127,7 @@ private:
 }  // namespace
 
 void KORA_AMU::set_lutmask(CDB_ATOM_NODE* lut, unsigned long long mask) {
-    if (is_tracking_enabled()) m_ctree->push_change(std::make_unique<KORA_CTREE_LUTMASK_RECORD>(lut, mask));
+    record<KORA_CTREE_LUTMASK_RECORD>(lut, mask);
     set_lutmask_nt(lut, mask);
 }
 
@@ -147,17 +147,14 @@ void KORA_AMU::set_lutmask_nt(CDB_ATOM_NODE* lut, unsigned long long mask) {
 void KORA_AMU::set_enum_data(CDB_ATOM_NODE* atom, CGA_ENUM_DATA_ENUM id, int value) {
     KTL_ENUM_BASE old_value;  // 0, which all readers take for it, when nothing was set
     cga_current_interface()->get_enum_data(atom, id, old_value);
-    if (is_tracking_enabled() && old_value.get() != value) {
-        m_ctree->push_change(
-            std::make_unique<KORA_CTREE_SET_ENUM_DATA_RECORD>(m_amu, atom, id, old_value.get(), value));
-    }
+    if (old_value.get() != value)
+        record<KORA_CTREE_SET_ENUM_DATA_RECORD>(m_amu, atom, id, old_value.get(), value);
     m_amu->set_enum_data(atom, id, value);
 }
 
 bool KORA_AMU::set_iport(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE port) {
     if (!m_dem) return false;
-    if (is_tracking_enabled())
-        m_ctree->push_change(std::make_unique<KORA_CTREE_SET_IPORT_RECORD>(iterm, port));
+    record<KORA_CTREE_SET_IPORT_RECORD>(iterm, port);
     set_iport_nt(iterm, port);
     return true;
 }
@@ -168,8 +165,7 @@ void KORA_AMU::set_iport_nt(CDB_ATOM_ITERM* iterm, DB_INPUT_PORT_TYPE port) {
 }
 
 bool KORA_AMU::set_iterm(TDB_NODE* node, CDB_ATOM_ITERM* iterm) {
-    if (is_tracking_enabled())
-        m_ctree->push_change(std::make_unique<KORA_CTREE_SET_ITERM_RECORD>(node, iterm));
+    record<KORA_CTREE_SET_ITERM_RECORD>(node, iterm);
     return node->set_iterm(iterm);
 }
 
@@ -177,9 +173,7 @@ void KORA_AMU::delete_slm_data(CDB_ATOM_NODE* lut) {
     if (!KORA_DESIGN::Get()->lut_is_slm(lut)) return;
     std::vector<KSYM> data;
     delete_slm_data_nt(lut, &data);
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_DELETE_SLM_DATA_RECORD>(lut, std::move(data)));
-    }
+    record<KORA_CTREE_DELETE_SLM_DATA_RECORD>(lut, std::move(data));
 }
 
 void KORA_AMU::delete_slm_data_nt(CDB_ATOM_NODE* lut, std::vector<KSYM>* out) {

@@ -110,9 +110,7 @@ void KORA_AMU::move_all_loads(CDB_ATOM_OTERM* from, CDB_ATOM_OTERM* to) {
     std::vector<CDB_ATOM_ITERM*> loads;
     KORA_DESIGN::get_local_loads(from, loads);
     move_some_loads_nt(loads, to);
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_MOVE_ALL_LOADS_RECORD>(from, to, std::move(loads)));
-    }
+    record<KORA_CTREE_MOVE_ALL_LOADS_RECORD>(from, to, std::move(loads));
 }
 
 void KORA_AMU::move_all_loads_nt(CDB_ATOM_OTERM* from, CDB_ATOM_OTERM* to) {
@@ -172,7 +170,7 @@ CDB_ATOM_OTERM* KORA_AMU::dup_oterm(CDB_ATOM_OTERM* oterm, const std::vector<CDB
     CDB_ATOM_OTERM* copy = dup_oterm_nt(oterm, loads);
     if (!copy) return nullptr;
     if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_DUP_OTERM_RECORD>(oterm, copy, loads));
+        record<KORA_CTREE_DUP_OTERM_RECORD>(oterm, copy, loads);
     } else {
         dup_oterm_commit(oterm, copy, true);
     }
@@ -229,7 +227,7 @@ void KORA_AMU::delete_iterm(CDB_ATOM_ITERM* iterm) {
     kora_require(!iterm->is_connected() && !iterm->is_used_as(DB_CLOCK),
                  "!iterm->is_connected() && !iterm->is_used_as(DB_CLOCK)");
     if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_DELETE_ITERM_RECORD>(iterm));
+        record<KORA_CTREE_DELETE_ITERM_RECORD>(iterm);
     } else {
         delete_iterm_nt(iterm);
     }
@@ -237,13 +235,11 @@ void KORA_AMU::delete_iterm(CDB_ATOM_ITERM* iterm) {
 
 void KORA_AMU::delete_iterm_nt(CDB_ATOM_ITERM* iterm) {
     CDB_ATOM_NODE* node = iterm->get_my_node();
-    CDB_ATOM_OTERM* src = iterm->get_source(CDB_TRAVERSE::FLAT);
     const unsigned index = iterm->get_slot();
     kora_require(index < node->get_ordered_input_count(), "index < node->get_ordered_input_count()");
     node->set_ordered_input_term(nullptr, index);
     if (m_tdb_api->m_use_tdc_taint) {
         m_tdb_api->add_new_atom(node);
-        if (src) m_tdb_api->add_new_oterm(src);
     } else {
         m_tdb_api->delete_iterm(iterm);
     }
@@ -261,7 +257,7 @@ void KORA_AMU::delete_node(CDB_ATOM_NODE* atom) {
     }
     disconnect_all_iterms(atom, atom->is_ff(), true);
     set_deletion_pending(atom, true);
-    m_ctree->push_change(std::make_unique<KORA_CTREE_ATOM_RECORD>(atom, true));
+    record<KORA_CTREE_ATOM_RECORD>(atom, /*is_deletion=*/true);
 }
 
 void KORA_AMU::delete_node_nt(CDB_ATOM_NODE* atom) {

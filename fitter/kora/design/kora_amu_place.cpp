@@ -116,26 +116,50 @@ private:
     KORA_TDB_CELL_DELAY m_new, m_old;
 };
 
+// Delays estimated anew, either when the edit is made and redone, or only when it is undone.
+class KORA_CTREE_ANNO_RECORD : public KORA_CTREE_CHANGE {
+public:
+    KORA_CTREE_ANNO_RECORD(CDB_ATOM_NODE* atom, CDB_ATOM_OTERM* oterm, bool in, bool out, bool undo_only)
+        : m_atom(atom), m_oterm(oterm), m_in(in), m_out(out), m_undo_only(undo_only) {}
+
+    void undo() override {
+        if (m_undo_only) KORA_AMU::Get()->annotate_atom_nt(m_atom, m_oterm, m_in, m_out);
+    }
+    void redo() override {
+        if (!m_undo_only) KORA_AMU::Get()->annotate_atom_nt(m_atom, m_oterm, m_in, m_out);
+    }
+    void show() override {
+        kora_msg_debug("Annotate atom %d (in=%d out=%d undo=%d)", m_atom->get_id(), m_in, m_out, m_undo_only);
+    }
+
+private:
+    CDB_ATOM_NODE* m_atom;
+    CDB_ATOM_OTERM* m_oterm;  // null: all outputs
+    bool m_in, m_out, m_undo_only;
+};
+
+class KORA_CTREE_SET_ANNO_DELTA_RECORD : public KORA_CTREE_CHANGE {
+public:
+    KORA_CTREE_SET_ANNO_DELTA_RECORD(TDB_NODE* node, int delta0, int delta1)
+        : m_node(node),
+          m_old(KORA_DESIGN::Get()->m_tdb_api->get_full_annotation_delta(node)),
+          m_new0(delta0),
+          m_new1(delta1) {}
+
+    void undo() override { KORA_DESIGN::Get()->m_tdb_api->set_full_annotation_delta(m_node, m_old); }
+    void redo() override { KORA_AMU::Get()->set_annotation_delta_nt(m_node, m_new0, m_new1); }
+    void show() override {
+        kora_msg_debug("Set anno delta [%d,%d] -> [%d,%d] %s", m_old.max_rise, m_old.max_rise, m_new0, m_new1,
+                       m_node->get_string_name(0).c_str());
+    }
+
+private:
+    TDB_NODE* m_node;
+    KORA_TDB_4_DELAY m_old;
+    int m_new0, m_new1;
+};
+
 }  // namespace
-
-KORA_CTREE_SET_ANNO_DELTA_RECORD::KORA_CTREE_SET_ANNO_DELTA_RECORD(TDB_NODE* node, int delta0, int delta1)
-    : m_node(node),
-      m_old(KORA_DESIGN::Get()->m_tdb_api->get_full_annotation_delta(node)),
-      m_new0(delta0),
-      m_new1(delta1) {}
-
-void KORA_CTREE_SET_ANNO_DELTA_RECORD::undo() {
-    KORA_DESIGN::Get()->m_tdb_api->set_full_annotation_delta(m_node, m_old);
-}
-
-void KORA_CTREE_SET_ANNO_DELTA_RECORD::show() {
-    kora_msg_debug("Set anno delta [%d,%d] -> [%d,%d] %s", m_old.max_rise, m_old.max_rise, m_new0, m_new1,
-                   m_node->get_string_name(0).c_str());
-}
-
-void KORA_CTREE_ANNO_RECORD::show() {
-    kora_msg_debug("Annotate atom %d (in=%d out=%d undo=%d)", m_atom->get_id(), m_in, m_out, m_undo_only);
-}
 
 // Without a LAB the atom leaves the one that it is in.
 void KORA_AMU::put_into_slot(CDB_ATOM_NODE* atom, int lab, int ale, int frag) {
@@ -161,9 +185,7 @@ void KORA_AMU::vacate_slot(CDB_ATOM_NODE* atom, int lab, int ale, int frag) {
 }
 
 void KORA_AMU::set_location(CDB_ATOM_NODE* atom, int lab, float x, float y, bool anno) {
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_SETLOC_RECORD>(atom, lab, x, y, anno));
-    }
+    record<KORA_CTREE_SETLOC_RECORD>(atom, lab, x, y, anno);
     set_location_nt(atom, lab, -1, -1, x, y, anno);
 }
 
@@ -176,16 +198,12 @@ void KORA_AMU::set_location_nt(CDB_ATOM_NODE* atom, int lab, int ale, int frag, 
 void KORA_AMU::add_atom_to_lab(CDB_ATOM_NODE* atom, int lab, int ale, int frag) {
     if (lab == -1) return;
     vacate_slot(atom, lab, ale, frag);
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_ADD_TO_LAB_RECORD>(atom, lab, ale, frag));
-    }
+    record<KORA_CTREE_ADD_TO_LAB_RECORD>(atom, lab, ale, frag);
     add_to_lab_nt(atom, lab, ale, frag);
 }
 
 void KORA_AMU::remove_atom_from_lab(CDB_ATOM_NODE* atom) {
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_ADD_TO_LAB_RECORD>(atom, -1, -1, -1));
-    }
+    record<KORA_CTREE_ADD_TO_LAB_RECORD>(atom, -1, -1, -1);
     add_to_lab_nt(atom, -1, -1, -1);
 }
 
@@ -201,9 +219,7 @@ void KORA_AMU::move_to_lab(CDB_ATOM_NODE* atom, int lab, int ale, int frag) {
     const bool ok = KORA_DESIGN::Get()->get_lab_location(lab, &x, &y);
     kora_require(ok, "ok");
     vacate_slot(atom, lab, ale, frag);
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_MOVE_TO_LAB_RECORD>(atom, x, y, lab, ale, frag));
-    }
+    record<KORA_CTREE_MOVE_TO_LAB_RECORD>(atom, x, y, lab, ale, frag);
     move_to_lab_nt(atom, x, y, lab, ale, frag);
 }
 
@@ -217,13 +233,9 @@ void KORA_AMU::move_to_lab_nt(CDB_ATOM_NODE* atom, int x, int y, int lab, int al
 
 void KORA_AMU::set_ble_location(CDB_ATOM_NODE* atom, int x, int y) {
     kora_require(x != -1 && y != -1, "x != -1 && y != -1");
-    if (is_tracking_enabled()) {
-        int old_x = -1, old_y = -1;
-        atom->get_eplace_location(&old_x, &old_y);
-        if (x != old_x || y != old_y) {
-            m_ctree->push_change(std::make_unique<KORA_CTREE_BLE_LOCATION_RECORD>(atom, x, y));
-        }
-    }
+    int old_x = -1, old_y = -1;
+    atom->get_eplace_location(&old_x, &old_y);
+    if (x != old_x || y != old_y) record<KORA_CTREE_BLE_LOCATION_RECORD>(atom, x, y);
     KORA_DESIGN::Get()->set_atom_location(atom, x, y, false);
 }
 
@@ -233,17 +245,13 @@ void KORA_AMU::restore_location_nt(CDB_ATOM_NODE* atom, float x, float y) {
 }
 
 void KORA_AMU::annotate_atom(CDB_ATOM_NODE* atom, bool in, bool out, bool undo_only) {
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_ANNO_RECORD>(atom, nullptr, in, out, undo_only));
-    }
+    record<KORA_CTREE_ANNO_RECORD>(atom, nullptr, in, out, undo_only);
     if (!undo_only) annotate_atom_nt(atom, nullptr, in, out);
 }
 
 void KORA_AMU::annotate_atom(CDB_ATOM_OTERM* oterm, bool in, bool out, bool undo_only) {
     CDB_ATOM_NODE* atom = oterm->get_my_node();
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_ANNO_RECORD>(atom, oterm, in, out, undo_only));
-    }
+    record<KORA_CTREE_ANNO_RECORD>(atom, oterm, in, out, undo_only);
     if (!undo_only) annotate_atom_nt(atom, oterm, in, out);
 }
 
@@ -253,18 +261,14 @@ void KORA_AMU::annotate_atom_nt(CDB_ATOM_NODE* atom, CDB_ATOM_OTERM* oterm, bool
 }
 
 void KORA_AMU::annotate_cell_edge(TDB_EDGE* edge, const KORA_TDB_CELL_DELAY& delays) {
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_CELL_ANNO_RECORD>(edge, delays));
-    }
+    record<KORA_CTREE_CELL_ANNO_RECORD>(edge, delays);
     m_tdb_api->annotate_cell_edge(edge, delays);
 }
 
 void KORA_AMU::set_annotation_delta(CDB_ATOM_ITERM* iterm, int delta0, int delta1) {
     TDB_NODE* node = m_tdb_api->get_tdb_node_from_iterm(iterm);
     if (!node) return;
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_SET_ANNO_DELTA_RECORD>(node, delta0, delta1));
-    }
+    record<KORA_CTREE_SET_ANNO_DELTA_RECORD>(node, delta0, delta1);
     set_annotation_delta_nt(node, delta0, delta1);
 }
 

@@ -8,10 +8,9 @@
 namespace {
 
 // Ties an open input to the constant that its old link describes, if it was one.
-void reconnect_undriven(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION old_link) {
+void reconnect_undriven(KORA_AMU_CONNECTION old_link) {
     if (old_link.driver || (!old_link.is_vcc && !old_link.is_gnd)) return;
     old_link.dst_atom = nullptr;  // the terminal itself
-    old_link.iterm = iterm;
     KORA_AMU::Get()->connect_nt(&old_link, true, nullptr);
 }
 
@@ -36,7 +35,7 @@ public:
             CDB_ATOM_OTERM* driver = m_old_links[begin].driver;
             if (!driver) {
                 KORA_AMU::Get()->disconnect_nt(m_iterms[begin], nullptr);
-                reconnect_undriven(m_iterms[begin], m_old_links[begin]);
+                reconnect_undriven(m_old_links[begin]);
                 ++begin;
                 continue;
             }
@@ -99,7 +98,7 @@ public:
     void undo() override {
         m_new_link.global_type = m_iterm->get_global_type();
         apply(m_old_link, m_old_a2c);
-        reconnect_undriven(m_iterm, m_old_link);
+        reconnect_undriven(m_old_link);
         m_is_applied = false;
     }
     void redo() override {
@@ -160,7 +159,7 @@ void KORA_AMU::change_iterms_source(const std::vector<CDB_ATOM_ITERM*>& iterms, 
     if (is_tracking_enabled()) {
         kora_require(!is_lonely_oterm(iterms[0]->get_source(CDB_TRAVERSE::LOCAL), iterms.size()),
                      "!KORA_AMU::is_lonely_oterm(driver, iterms.size())");
-        m_ctree->push_change(std::make_unique<KORA_CTREE_CHANGE_ITERMS_SRC_RECORD>(iterms, driver));
+        record<KORA_CTREE_CHANGE_ITERMS_SRC_RECORD>(iterms, driver);
     }
     change_iterms_source_nt(iterms, driver, nullptr);
 }
@@ -206,10 +205,7 @@ bool KORA_AMU::is_lonely_oterm(CDB_ATOM_OTERM* oterm, size_t num_loads) const {
 
 void KORA_AMU::roll_connect(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_ITERM* iterm, bool a2c,
                             bool update_a2c, int verbose) {
-    if (is_tracking_enabled()) {
-        m_ctree->push_change(std::make_unique<KORA_CTREE_ROLL_CONNECT_RECORD>(src, boundary_port_id, iterm,
-                                                                              a2c, update_a2c, verbose));
-    }
+    record<KORA_CTREE_ROLL_CONNECT_RECORD>(src, boundary_port_id, iterm, a2c, update_a2c, verbose);
     roll_connect_nt(src, boundary_port_id, iterm, a2c, update_a2c, verbose);
 }
 
@@ -247,5 +243,5 @@ void KORA_AMU::roll_connect_nt(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_AT
 
 void KORA_AMU::invert_iterm(CDB_ATOM_ITERM* iterm) {
     toggle_inversion(iterm);
-    if (is_tracking_enabled()) m_ctree->push_change(std::make_unique<KORA_CTREE_INVERT_ITERM_RECORD>(iterm));
+    record<KORA_CTREE_INVERT_ITERM_RECORD>(iterm);
 }

@@ -153,12 +153,15 @@ private:
 
     using LAB_ALE = std::pair<int, int>;  // -1, -1 for an atom in no LAB
 
+    // Leaves a record of an edit in the change tree, if a marker lives. Defined with the records.
+    template <typename RECORD, typename... ARGS>
+    void record(ARGS&&... args);
+
     // The ALE that an edit is about to change.
     LAB_ALE mark_ale_dirty(CDB_ATOM_NODE* atom) const;
     void relink_timing(CDB_ATOM_OTERM* driver, TDB_NODE* src, CDB_ATOM_ITERM* load);
     void vacate_slot(CDB_ATOM_NODE* atom, int lab, int ale, int frag);
     void put_into_slot(CDB_ATOM_NODE* atom, int lab, int ale, int frag);
-    void push_creation(CDB_ATOM_NODE* atom);
 
     static KORA_AMU* s_instance;
 

@@ -10,10 +10,8 @@
 
 namespace {
 
-constexpr unsigned NO_GID = 0xFFFFFFFF;
-
 bool is_unplaced(const CDB_ATOM_NODE* atom) {
-    return atom->get_location_index() == NO_GID;
+    return atom->get_location_index() == KORA_DESIGN::NO_GID;
 }
 
 // The edge leaves the output's node, or the one node that may stand between it and its loads.

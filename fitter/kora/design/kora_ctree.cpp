@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "fitter/kora/h/kora_msg.h"
-#include "ktl/msg_internal_error.h"
+#include "fitter/kora/h/kora_require.h"
 
 // One state of the netlist. Lives while something refers to it.
 struct KORA_CTREE_NODE {
@@ -18,7 +18,7 @@ KORA_CTREE::KORA_CTREE() {
 }
 
 KORA_CTREE::~KORA_CTREE() {
-    if (!is_empty()) MSG_INTERNAL_ERROR::report("is_empty()", "KORA", __FILE__, __LINE__);
+    kora_require(is_empty(), "is_empty()");
     KORA_CTREE_NODE* root = m_curr_node;
     set_curr_node(nullptr);
     free_node(root);
@@ -62,7 +62,7 @@ void KORA_CTREE::free_marker(KORA_CTREE_MARKER* marker) {
 
     m_last_id = 0;
     while (m_curr_node->parent) leave_curr_node();
-    if (!is_empty()) MSG_INTERNAL_ERROR::report("node->noref()", "KORA", __FILE__, __LINE__);
+    kora_require(is_empty(), "node->noref()");
 }
 
 void KORA_CTREE::push_change(std::unique_ptr<KORA_CTREE_CHANGE> change) {

@@ -1,5 +1,6 @@
 #include "fitter/kora/h/kora_inst_asgn_mgr.h"
 
+#include "fitter/kora/h/kora_require.h"
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/common/cfg.h"
 #include "host/common/cmp.h"
@@ -16,7 +17,7 @@ KORA_INST_ASGN_MGR::KORA_INST_ASGN_MGR()
       m_enabled(!cfg_is_on("velk_disable_velk_instance_assignments", false)) {
     CDB_CHIP_DB_ENTRY* entry = FITCC_ENV::s_env->get_chip_db_entry();
     m_atom_netlist = entry ? entry->get_atom_netlist() : nullptr;
-    if (!m_atom_netlist) MSG_INTERNAL_ERROR::report("m_atom_netlist", "KORA", __FILE__, __LINE__);
+    kora_require(m_atom_netlist, "m_atom_netlist");
     init();
 }
 

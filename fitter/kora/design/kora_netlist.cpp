@@ -2,6 +2,7 @@
 
 #include <tuple>
 
+#include "fitter/kora/h/kora_require.h"
 #include "host/atoms/cdb_atom_netlist.h"
 
 namespace {
@@ -63,7 +64,7 @@ void KORA_NETLIST::compute_boundary(const std::vector<CDB_ATOM_NODE*>& seeds, un
 }
 
 KORA_NETLIST::ATOM_SET KORA_NETLIST::get_enclosed_nodes() const {
-    if (!m_boundary_set) MSG_INTERNAL_ERROR::report("m_boundary_set", "KORA", __FILE__, __LINE__);
+    kora_require(m_boundary_set, "m_boundary_set");
     ATOM_SET nodes;
     for (CDB_ATOM_OTERM* oterm : m_boundary_oterms) traverse_oterm(oterm, &nodes);
     return nodes;
@@ -81,10 +82,8 @@ void KORA_NETLIST::traverse_oterm(CDB_ATOM_OTERM* oterm, ATOM_SET* nodes) const 
             CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::FLAT);
             if (!source) continue;
             CDB_ATOM_NODE* driver_node = source->get_my_node();
-            if (driver_node->is_io_pad() || driver_node->is_port()) {
-                MSG_INTERNAL_ERROR::report("!driver_node->is_io_pad() && !driver_node->is_port()", "KORA",
-                                           __FILE__, __LINE__);
-            }
+            kora_require(!driver_node->is_io_pad() && !driver_node->is_port(),
+                         "!driver_node->is_io_pad() && !driver_node->is_port()");
             if (nodes->insert(driver_node).second) stack.push_back(driver_node);
         }
     }
@@ -97,8 +96,7 @@ void KORA_NETLIST::collect_nodes(CDB_ATOM_NODE* start, unsigned levels, DIRECTIO
     for (unsigned level = 0; level < levels; level++) {
         std::vector<CDB_ATOM_NODE*> neighbours;
         for (CDB_ATOM_NODE* node : frontier) {
-            if (node->is_io_pad())
-                MSG_INTERNAL_ERROR::report("!node->is_io_pad()", "KORA", __FILE__, __LINE__);
+            kora_require(!node->is_io_pad(), "!node->is_io_pad()");
             if (dir == FANIN && !node->stops_fanin_walk()) get_node_fanin(node, &neighbours);
             if (dir == FANOUT && !node->stops_fanout_walk()) get_node_fanout(node, &neighbours);
         }

@@ -111,7 +111,7 @@ void KORA_TDB_API::dup_iterm_connection(CDB_ATOM_ITERM* new_iterm, CDB_ATOM_ITER
 
 void KORA_TDB_API::delete_atom(CDB_ATOM_NODE* atom) {
     m_anno->clear_edge_deltas(atom);
-    if (KORA_DESIGN::Get()->m_is_place_fixup) atom->set_location_index(0, 0xFFFFFFFF);
+    if (KORA_DESIGN::Get()->m_is_place_fixup) atom->set_location_index(0, KORA_DESIGN::NO_GID);
     m_tdc_incr->delete_atom(atom);
 }
 

@@ -2,7 +2,6 @@
 // be undone is shown by random ones, in kora_undo_test.cpp.
 #include <gmock/gmock.h>
 
-#include "fitter/kora/h/kora_msg.h"
 #include "host/atoms/cga.h"
 #include "host/common/cfg.h"
 #include "host/common/gen.h"
@@ -12,6 +11,7 @@
 #include "host/samples/atom_sample.h"
 #include "host/simulate/atom_simulator.h"
 #include "ktl/ktl_bool_vector.h"
+#include "tests/fitter/kora/debug_lines.h"
 #include "tests/fitter/kora/design/kora_session.h"
 #include "tests/fitter/kora/design/kora_snapshot.h"
 
@@ -73,13 +73,9 @@ KORA_AMU_CONNECTION link(CDB_ATOM_OTERM* driver, CDB_ATOM_ITERM* iterm) {
 }
 
 LINES get_history(KORA_CTREE* ctree) {
-    cfg_set_value("msg_debug_level", "2");
-    LINES lines;
-    MSG_SINK::set([&lines](const MSG_SINK::ENTRY& entry) { lines.push_back(entry.text); });
+    DEBUG_LINES lines;
     ctree->show_tree();
-    MSG_SINK::set(nullptr);
-    cfg_set_value("msg_debug_level", "");
-    return lines;
+    return lines.take();
 }
 
 // Broken promises of callers

@@ -6,7 +6,7 @@
 #include <random>
 
 #include "fitter/kora/h/kora_msg.h"
-#include "host/common/cfg.h"
+#include "tests/fitter/kora/debug_lines.h"
 
 namespace {
 
@@ -139,17 +139,14 @@ TEST(KORA_CTREE, random_trials_follow_the_model) {
 }
 
 TEST(KORA_CTREE, listing_shows_each_branch_from_the_start) {
-    cfg_set_value("msg_debug_level", "2");
     EVENTS events;
     int cell = 0;
     KORA_CTREE tree;
     auto edit = [&](int id) { tree.push_change(std::make_unique<SET_CELL>(id, cell, id, events)); };
     auto lines_of = [](auto&& show) {
-        EVENTS lines;
-        MSG_SINK::set([&lines](const MSG_SINK::ENTRY& entry) { lines.push_back(entry.text); });
+        DEBUG_LINES lines;
         show();
-        MSG_SINK::set(nullptr);
-        return lines;
+        return lines.take();
     };
     KORA_CTREE_MARKER* start = tree.get_marker();
     edit(1);

@@ -10,7 +10,7 @@
 #include "host/fitter/fitter_labmgr.h"
 #include "host/samples/atom_design.h"
 #include "host/timing/rtm.h"
-#include "tests/fitter/kora/design/debug_lines.h"
+#include "tests/fitter/kora/debug_lines.h"
 #include "tests/fitter/kora/design/kora_session.h"
 
 namespace {

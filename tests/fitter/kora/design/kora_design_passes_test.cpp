@@ -11,7 +11,7 @@
 #include "host/fitter/snapbuild_op.h"
 #include "host/samples/atom_design.h"
 #include "host/simulate/atom_simulator.h"
-#include "tests/fitter/kora/design/debug_lines.h"
+#include "tests/fitter/kora/debug_lines.h"
 #include "tests/fitter/kora/design/kora_session.h"
 #include "tests/fitter/kora/design/kora_snapshot.h"
 

@@ -10,10 +10,10 @@
 #include "fitter/kora/h/amm_atom_attr.h"
 #include "host/common/cfg.h"
 #include "host/common/hdb.h"
-#include "host/common/msg.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
 #include "host/timing/pti.h"
+#include "tests/fitter/kora/debug_lines.h"
 #include "tests/fitter/kora/design/kora_session.h"
 
 namespace {
@@ -331,23 +331,14 @@ TEST(KORA_TDB_API_TEST, a_register_is_packed_with_its_table_in_the_right_place_o
 
 class KORA_TDB_API_REPORTS : public KORA_TDB_API_QUESTIONS {
 protected:
-    KORA_TDB_API_REPORTS() {
-        cfg_set_value("msg_debug_level", "4");
-        MSG_SINK::set([this](const MSG_SINK::ENTRY& entry) { m_text += entry.text + "\n"; });
-    }
-    ~KORA_TDB_API_REPORTS() override {
-        m_session.reset();
-        MSG_SINK::set(nullptr);
-        cfg_set_value("msg_debug_level", "");
-    }
     template <class REPORT>
     std::string text_of(const REPORT& report) {
-        m_text.clear();
+        DEBUG_LINES lines;
         report();
-        return m_text;
+        std::string text;
+        for (const std::string& line : lines.take()) text += line + "\n";
+        return text;
     }
-
-    std::string m_text;
 };
 
 TEST_F(KORA_TDB_API_REPORTS, frequencies_carry_their_label) {

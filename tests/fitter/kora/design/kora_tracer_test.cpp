@@ -6,9 +6,9 @@
 #include <climits>
 
 #include "host/common/cfg.h"
-#include "host/common/msg.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
+#include "tests/fitter/kora/debug_lines.h"
 #include "tests/fitter/kora/design/kora_session.h"
 
 namespace {
@@ -85,18 +85,11 @@ TEST(KORA_TRACER_TEST, logic_may_be_deep_or_run_in_a_circle) {
     design.begin_stage(KORA_POST_APL_BLE);
     KORA_SESSION session(KORA_POST_APL_BLE);
 
-    std::string text;
-    cfg_set_value("msg_debug_level", "4");
-    MSG_SINK::set([&text](const MSG_SINK::ENTRY& entry) { text += entry.text + "\n"; });
+    DEBUG_LINES lines;
     session.timing()->show_endpoint_depth_histogram();
-    MSG_SINK::set(nullptr);
-    cfg_set_value("msg_debug_level", "");
-    EXPECT_EQ(text,
-              "Endpoint Depth Histogram\n"
-              "------------------------\n"
-              "DEPTH: 60000  CNT: 1    \n"
-              "DEPTH: 2      CNT: 1    \n"
-              "DEPTH: 0      CNT: 2    \n");  // the two output pins
+    EXPECT_THAT(lines.take(), testing::ElementsAre("Endpoint Depth Histogram", "------------------------",
+                                                   "DEPTH: 60000  CNT: 1    ", "DEPTH: 2      CNT: 1    ",
+                                                   "DEPTH: 0      CNT: 2    "));  // the two output pins
 
     std::vector<TDB_NODE*> nodes;
     session.timing()->get_post_dfs_nodes(nodes, 0, nullptr);

@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "fitter/kora/h/kora_msg.h"
-#include "host/common/cfg.h"
+#include "tests/fitter/kora/debug_lines.h"
 
 namespace {
 
@@ -15,11 +15,8 @@ protected:
     KORA_OFILE_TEST() {
         std::string scratch = testing::TempDir() + "kora_ofile_XXXXXX";
         std::filesystem::current_path(mkdtemp(scratch.data()));
-        cfg_set_value("msg_debug_level", "2");
-        MSG_SINK::set([this](const MSG_SINK::ENTRY& entry) { m_lines.push_back(entry.text); });
     }
     ~KORA_OFILE_TEST() override {
-        MSG_SINK::set(nullptr);
         const std::filesystem::path scratch = std::filesystem::current_path();
         std::filesystem::current_path("/");
         std::filesystem::remove_all(scratch);
@@ -35,13 +32,13 @@ protected:
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
-    std::vector<std::string> m_lines;
+    DEBUG_LINES m_lines;
 };
 
 TEST_F(KORA_OFILE_TEST, never_overwrites) {
     KORA_MSG channel("Verify");
     EXPECT_EQ(write("vdump", "first", &channel), "vdump/top.v");
-    EXPECT_EQ(m_lines,
+    EXPECT_EQ(m_lines.take(),
               (std::vector<std::string>{"Created Directory: vdump", "Opened file vdump/top.v for write.",
                                         "Closed file vdump/top.v."}));
     EXPECT_EQ(write("vdump", "second"), "vdump/top_0.v");
@@ -60,7 +57,7 @@ TEST_F(KORA_OFILE_TEST, failed_write_is_not_called_closed) {
         file.m_file.open("full.v");
         file.m_file << "text";
     }
-    EXPECT_EQ(m_lines.back(), "Cannot write file top.v.");
+    EXPECT_EQ(m_lines.take().back(), "Cannot write file top.v.");
 }
 
 TEST_F(KORA_OFILE_TEST, bad_places_end_the_process) {

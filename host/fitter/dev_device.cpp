@@ -39,6 +39,14 @@ unsigned DYGR_PLACE_INFO::get_global_id(int, int x, int y, int slot) const {
     return unsigned((x * m_ny + y) * SLOTS + slot);
 }
 
+bool DYGR_PLACE_INFO::find_point(unsigned id, int* x, int* y) const {
+    id &= 0x7FFFFFFF;
+    if (id >= m_blocks.size()) return false;
+    *x = m_blocks[id].x;
+    *y = m_blocks[id].y;
+    return true;
+}
+
 void DYGR_PLACE_INFO::place(CDB_ATOM_NODE* atom, int x, int y, int slot) const {
     const unsigned id = get_global_id(0, x, y, slot);
     atom->set_placement(float(x), float(y));

@@ -34,6 +34,7 @@ public:
     unsigned get_global_id(int die, int x, int y, int slot) const;          // -1 off the grid
     const DYGR_PLACE_BLOCK* get_blocks() const { return m_blocks.data(); }  // by id without its top bit
     unsigned get_block_count() const { return unsigned(m_blocks.size()); }
+    bool find_point(unsigned id, int* x, int* y) const;  // false for no id
 
     void place(CDB_ATOM_NODE* atom, int x, int y, int slot) const;  // sets its point and its id
     void set_lab(int x, int y, bool is_lab);  // gives the slots of a grid point their elements

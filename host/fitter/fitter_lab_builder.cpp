@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int LUT_POSITIONS = 20;
-
 bool is_at_same_point(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
     return a->get_x() == b->get_x() && a->get_y() == b->get_y();
 }
@@ -100,7 +98,7 @@ void FITTER_LAB_BUILDER::place_lutrams() {
     }
     place_groups(groups);
     for (LAB& lab : m_labs) {
-        const bool has_lutram = lab.free[LUT_POSITION] < LUT_POSITIONS;
+        const bool has_lutram = lab.free[LUT_POSITION] < LBLK_LUTS_PER_LAB;
         if (has_lutram) lab.free[LUT_POSITION] = lab.free[REGISTER_POSITION] = 0;  // for logic
     }
 }
@@ -111,7 +109,7 @@ void FITTER_LAB_BUILDER::place_chains() {
         std::vector<CDB_ATOM_NODE*> run;
         for (CDB_ATOM_NODE* lut = first; lut; lut = get_next_in_chain(lut)) {
             run.push_back(lut);
-            if (run.size() == LUT_POSITIONS) place_run(std::exchange(run, {}));
+            if (run.size() == LBLK_LUTS_PER_LAB) place_run(std::exchange(run, {}));
         }
         place_run(run);
     }
@@ -125,7 +123,7 @@ void FITTER_LAB_BUILDER::place_run(CELLS luts) {
     const auto place_in = [&](int lab) {
         const std::vector<CDB_ATOM_NODE*>& slots = m_lab_mgr.get_lab_slots(lab);
         int free = 0;  // positions in a row
-        for (int half = 0; half < LUT_POSITIONS; ++half) {
+        for (int half = 0; half < LBLK_LUTS_PER_LAB; ++half) {
             free = slots[half * 3] ? 0 : free + 1;
             if (free < int(luts.size())) continue;
             LBLK_TX_ON_ATOMS question;

@@ -4,12 +4,13 @@
 #include <utility>
 #include <vector>
 
+#include "host/fitter/lblk_lab.h"
+
 class CDB_ATOM_NETLIST;
 class CDB_ATOM_NODE;
 class FITCC_DESIGN;
 class FITCC_DEVICE;
 class FITTER_LABMGR;
-class LBLK_TX_ON_ATOMS;
 
 // Puts the cells of a placed netlist into LABs: each into the nearest one that takes it and that its
 // constraints allow. Made for one design and one call.
@@ -32,8 +33,8 @@ private:
     enum KIND { LUT_POSITION, REGISTER_POSITION };
     struct LAB {
         int x, y;
-        int free[2] = {20, 40};  // positions of each kind, at most
-        int refusals = 0;        // since it last took a cell
+        int free[2] = {LBLK_LUTS_PER_LAB, LBLK_REGISTERS_PER_LAB};  // positions of each kind, at most
+        int refusals = 0;                                           // since it last took a cell
     };
 
     // The steps, hardest cells first. Each leaves what it can't place to the next.

@@ -41,12 +41,7 @@ bool FITTER_PLACES::get_periphery_location(CDB_ATOM_OTERM* oterm, int* x, int* y
 }
 
 bool FITTER_PLACES::get_index_location(unsigned location_index, int* x, int* y) {
-    if (location_index == 0xFFFFFFFF) return false;
-    const unsigned id = location_index & 0x7FFFFFFF;
-    if (id >= m_place_info.get_block_count()) return false;
-    *x = m_place_info.get_blocks()[id].x;
-    *y = m_place_info.get_blocks()[id].y;
-    return true;
+    return m_place_info.find_point(location_index, x, y);
 }
 
 bool FITTER_PLACES::is_dedicated(CDB_ATOM_ITERM* load) {

@@ -16,10 +16,10 @@ bool get_periphery_location(const CDB_ATOM_NODE* atom, const DYGR_PLACE_INFO& pl
         *y = atom->get_y();
         return true;
     }
-    const unsigned id = atom->get_location_index() & 0x7FFFFFFF;
-    if (id >= place_info.get_block_count()) return false;
-    *x = place_info.get_blocks()[id].x;
-    *y = place_info.get_blocks()[id].y;
+    int slot_x, slot_y;
+    if (!place_info.find_point(atom->get_location_index(), &slot_x, &slot_y)) return false;
+    *x = float(slot_x);
+    *y = float(slot_y);
     return true;
 }
 

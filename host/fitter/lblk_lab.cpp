@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int LUT_POSITIONS = 20;
-constexpr int REGISTER_POSITIONS = 40;
 constexpr int MAX_CLOCK_ENABLES = 3;
 constexpr int MAX_CLOCKS = 2;
 constexpr int MAX_ASYNC_CLEARS = 2;
@@ -107,7 +105,7 @@ public:
 
     // Each takes the lowest slots that the rules allow and answers false when there are none.
     bool place_group(const HALF& cells) {
-        for (int half = 0; half < LUT_POSITIONS; ++half) {
+        for (int half = 0; half < LBLK_LUTS_PER_LAB; ++half) {
             if (place(cells, half)) return true;
         }
         return false;
@@ -129,7 +127,7 @@ public:
     bool is_chain_whole(int half) const {
         const LBLK_CELL* cell = m_slots[half * 3];
         if (!cell || !cell->is_arithmetic) return true;
-        for (int other = 0; other < LUT_POSITIONS; ++other) {
+        for (int other = 0; other < LBLK_LUTS_PER_LAB; ++other) {
             const LBLK_CELL* neighbour = m_slots[other * 3];
             if (!neighbour) continue;
             if (other != half - 1 && neighbour->drives_chain_of(*cell)) return false;
@@ -228,7 +226,7 @@ bool LBLK_LAB::apply(LBLK_TX_ON_ATOMS& tx, LBLK_OPTS opts) {
         m_ales[ale] = LBLK_ALE(&m_atoms[ale * LBLK_FRAGS_PER_ALE]);
         add_reason(lab.check_ale(ale));
     }
-    for (int half = 0; half < LUT_POSITIONS; ++half) {
+    for (int half = 0; half < LBLK_LUTS_PER_LAB; ++half) {
         if (!lab.is_chain_whole(half)) add_reason(LBLK_CHAIN_BROKEN);
     }
     const std::vector<LBLK_CELL>& cells = reader.get_cells();
@@ -259,7 +257,7 @@ bool LBLK_LAB::check_only(const LBLK_TX_ON_ATOMS& tx, const LBLK_OPTS&, LBLK_ILL
         }
     }
     std::vector<LBLK_ILLEGALITY_REASON> reasons;
-    if (luts > LUT_POSITIONS || registers > REGISTER_POSITIONS) reasons.push_back(LBLK_NO_FREE_SLOT);
+    if (luts > LBLK_LUTS_PER_LAB || registers > LBLK_REGISTERS_PER_LAB) reasons.push_back(LBLK_NO_FREE_SLOT);
     check_supply(reader.get_cells(), reasons);
     reason = reasons.empty() ? LBLK_NOT_ILLEGAL : reasons.front();
     return reasons.empty();

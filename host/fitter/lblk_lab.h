@@ -17,6 +17,8 @@ class CDB_ATOM_NODE;
 inline constexpr int LBLK_ALES_PER_LAB = 10;
 inline constexpr int LBLK_FRAGS_PER_ALE = 6;
 inline constexpr int LBLK_SLOTS_PER_LAB = LBLK_ALES_PER_LAB * LBLK_FRAGS_PER_ALE;
+inline constexpr int LBLK_LUTS_PER_LAB = LBLK_SLOTS_PER_LAB / 3;
+inline constexpr int LBLK_REGISTERS_PER_LAB = LBLK_SLOTS_PER_LAB - LBLK_LUTS_PER_LAB;
 
 // Why a LAB was refused. A data input is a LUT's data input or a register's data or synchronous data
 // input that is driven by a signal which is not global.

@@ -1,15 +1,12 @@
 #include "host/atoms/cut.h"
 
-#include <fstream>
-#include <sstream>
-
 #include "host/atoms/cdb_lutmask.h"
 #include "host/atoms/wys.h"
 #include "host/common/fio.h"
-#include "host/common/msg.h"
 #include "ktl/ktl_bool_vector.h"
 #include "ktl/ktl_enum_type.h"
 #include "tests/host/atoms/small_netlist.h"
+#include "tests/posted_messages.h"
 #include "tests/scratch_folder.h"
 
 namespace {
@@ -159,16 +156,10 @@ TEST(CellCatalogue, ports_in_order) {
     }
 }
 
-std::string read(const std::string& path) {
-    std::ostringstream text;
-    text << std::ifstream(path).rdbuf();
-    return text.str();
-}
-
 std::string dump(SMALL_NETLIST& n) {
     const SCRATCH_FOLDER folder;
     CUT_ATOM_DUMPER(nullptr).dump_atom_netlist(FIO_PATH(folder / "atoms"), n.netlist.get(), true);
-    return read(folder / "atoms");
+    return folder.read("atoms");
 }
 
 void build_for_dump(SMALL_NETLIST& n) {
@@ -223,13 +214,10 @@ TEST(Dump, equal_for_equal_netlists_only) {
 }
 
 TEST(Dump, unwritable_file_gets_a_message) {
-    std::vector<std::string> errors;
-    MSG_SINK::set([&](const MSG_SINK::ENTRY& entry) { errors.push_back(entry.text); });
+    POSTED_MESSAGES messages;
     SMALL_NETLIST n;
     CUT_ATOM_DUMPER(nullptr).dump_atom_netlist(FIO_PATH("/no/such/folder/x"), n.netlist.get(), true);
-    MSG_SINK::set(nullptr);
-    ASSERT_EQ(errors.size(), 1u);
-    EXPECT_NE(errors[0].find("/no/such/folder/x"), std::string::npos);
+    EXPECT_THAT(messages.take_texts(), testing::ElementsAre(testing::HasSubstr("/no/such/folder/x")));
 }
 
 }  // namespace

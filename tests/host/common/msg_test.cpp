@@ -3,19 +3,14 @@
 #include <gmock/gmock.h>
 
 #include "host/common/cfg.h"
+#include "tests/posted_messages.h"
 
 namespace {
 
 using testing::ElementsAre;
 
-// Receives what is posted and printed during a test.
 class MSG : public testing::Test {
 protected:
-    MSG() {
-        MSG_SINK::set([this](const MSG_SINK::ENTRY& entry) { m_entries.push_back(entry); });
-    }
-    ~MSG() override { MSG_SINK::set(nullptr); }
-
     static bool print(const char* tag, MSG_D_LEVEL level, const char* format, ...) {
         va_list args;
         va_start(args, format);
@@ -24,14 +19,8 @@ protected:
         return is_printed;
     }
 
-    std::vector<std::string> take_texts() {
-        std::vector<std::string> texts;
-        for (const MSG_SINK::ENTRY& entry : m_entries) texts.push_back(entry.text);
-        m_entries.clear();
-        return texts;
-    }
-
-    std::vector<MSG_SINK::ENTRY> m_entries;
+    POSTED_MESSAGES m_messages;
+    const std::vector<MSG_SINK::ENTRY>& m_entries = m_messages.entries();
 };
 
 TEST_F(MSG, stored_text_with_arguments_in_any_order) {
@@ -131,7 +120,7 @@ TEST_F(MSG, one_debug_call_is_one_line) {
     print("KORA", MSG_D_LEVEL_2, "\n");
     print("KORA", MSG_D_LEVEL_2, "%s", long_text.c_str());
     print("KORA", MSG_D_LEVEL_3, "detail");
-    EXPECT_THAT(take_texts(), ElementsAre("3 of u1", "end", "", long_text));
+    EXPECT_THAT(m_messages.take_texts(), ElementsAre("3 of u1", "end", "", long_text));
 }
 
 TEST_F(MSG, internal_error_names_the_condition) {

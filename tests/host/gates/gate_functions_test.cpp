@@ -1,13 +1,11 @@
 #include "host/gates/gate_functions.h"
 
-#include <fstream>
-#include <sstream>
-
 #include "host/common/cmp.h"
 #include "host/common/gen.h"
 #include "host/common/hdb.h"
 #include "host/gates/cdb_sgate_wysiwyg.h"
 #include "host/samples/gate_design.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -318,16 +316,14 @@ TEST(gate_functions, dump_a_netlist_one_gate_a_line) {
     GATE_SIGNAL q = d.reg("q", {}, {clk, d.input("en")});
     d.connect(q, CDB_SGATE_DFF::DATA, d.xor_gate({!q, GATE_SIGNAL::vcc()}));
     d.output("y", q);
-    rtl_dump_sgate_netlist(d.hierarchy(), d.netlist(), "gate_dump_test.txt");
-    std::stringstream text;
-    text << std::ifstream("gate_dump_test.txt").rdbuf();
-    EXPECT_EQ(text.str(),
+    const SCRATCH_FOLDER folder;
+    rtl_dump_sgate_netlist(d.hierarchy(), d.netlist(), (folder / "dump").c_str());
+    EXPECT_EQ(folder.read("dump"),
               "clk: input\n"
               "en: input\n"
               "q: dff data=#1 clock=clk enable=en\n"
               "#1: xor in=[!q 1]\n"
               "y: output in=q\n");
-    std::remove("gate_dump_test.txt");
 }
 
 }  // namespace

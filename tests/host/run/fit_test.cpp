@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <fstream>
 
@@ -12,14 +11,14 @@ namespace {
 using testing::HasSubstr;
 
 TEST(FIT, reports_device_use_and_timing) {
-    const std::string dump = testing::TempDir() + "fit_test." + std::to_string(getpid());
-    const PROGRAM_RESULT result = run_program("fit", "--size 2000 --seed 3 --family morpa --dump " + dump);
+    const SCRATCH_FOLDER folder;
+    const std::string options = "--size 2000 --seed 3 --family morpa";
+    const PROGRAM_RESULT result = run_program("fit", options + " --dump " + folder / "dump");
     EXPECT_EQ(result.exit_code, 0);
     for (const char* text : {"2000 atoms, seed 3", "LABs", "Registers", "WNS", "TNS", "clk_fast"})
         EXPECT_THAT(result.output, HasSubstr(text));
-    EXPECT_TRUE(std::ifstream(dump).good());
-    EXPECT_EQ(run_program("fit", "--size 2000 --seed 3 --family morpa").output, result.output);
-    std::remove(dump.c_str());
+    EXPECT_NE(folder.read("dump"), "");
+    EXPECT_EQ(run_program("fit", options).output, result.output);
 }
 
 TEST(FIT, bad_options_get_one_message) {

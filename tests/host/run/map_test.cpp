@@ -1,27 +1,23 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
-
-#include <fstream>
 
 #include "tests/host/run/run_program.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
 using testing::HasSubstr;
 
 TEST(MAP, shows_the_netlist_and_the_memories_in_it) {
-    const std::string dump = testing::TempDir() + "map_test." + std::to_string(getpid());
-    const PROGRAM_RESULT result = run_program("map", "--size 20000 --seed 3 --family 6 --dump " + dump);
+    const SCRATCH_FOLDER folder;
+    const std::string options = "--size 20000 --seed 3 --family 6";
+    const PROGRAM_RESULT result = run_program("map", options + " --dump " + folder / "dump");
     EXPECT_EQ(result.exit_code, 0);
     for (const char* text : {"gates, seed 3", "dff", "synchronous ram", "Memories", "Near misses"}) {
         EXPECT_THAT(result.output, HasSubstr(text));
     }
-    std::string first_gate;
-    std::getline(std::ifstream(dump), first_gate);
-    EXPECT_EQ(first_gate, "clk: input");
-    EXPECT_EQ(run_program("map", "--size 20000 --seed 3 --family 6").output, result.output);
-    std::remove(dump.c_str());
+    EXPECT_THAT(folder.read("dump"), testing::StartsWith("clk: input\n"));
+    EXPECT_EQ(run_program("map", options).output, result.output);
 }
 
 TEST(MAP, refuses_bad_options_with_one_message) {

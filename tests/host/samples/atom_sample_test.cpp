@@ -1,16 +1,13 @@
 #include "host/samples/atom_sample.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
-
-#include <fstream>
-#include <sstream>
 
 #include "host/fitter/fitter_labmgr.h"
 #include "host/fitter/lblk_lab.h"
 #include "host/samples/atom_design.h"
 #include "host/simulate/atom_simulator.h"
 #include "host/timing/tdc.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -24,12 +21,9 @@ std::string make_dump(DEV_FAMILY_ENUM family, int atoms, unsigned seed) {
     ATOM_DESIGN design(family);
     make_atom_sample(design, atoms, seed);
     design.begin_stage(KORA_POST_QUENCH);
-    const std::string path = testing::TempDir() + "atom_sample_test." + std::to_string(getpid());
-    design.dump(path);
-    std::stringstream text;
-    text << std::ifstream(path).rdbuf();
-    std::remove(path.c_str());
-    return text.str();
+    const SCRATCH_FOLDER folder;
+    design.dump(folder / "dump");
+    return folder.read("dump");
 }
 
 TEST_P(ATOM_SAMPLE, equal_seeds_give_equal_designs) {

@@ -1,27 +1,21 @@
 #include "host/synth/infer_driver.h"
 
 #include "host/common/cfg.h"
-#include "host/common/msg.h"
 #include "host/samples/gate_design.h"
 #include "host/synth/rtl_family_info.h"
+#include "tests/posted_messages.h"
 
 namespace {
 
 class infer_driver : public testing::Test {
 protected:
-    infer_driver() {
-        MSG_SINK::set([this](const MSG_SINK::ENTRY& entry) { m_texts.push_back(entry.text); });
-    }
-    ~infer_driver() override {
-        SYNTH_INFER_LIB::close();
-        MSG_SINK::set(nullptr);
-    }
+    ~infer_driver() override { SYNTH_INFER_LIB::close(); }
 
     bool infer(GATE_DESIGN& d, RTL_FAMILY_INFO* family) {
         return synth_infer_memories(d.elaborate_info(), d.netlist(), d.facade(), d.hierarchy(), family);
     }
 
-    std::vector<std::string> m_texts;
+    POSTED_MESSAGES m_messages;
 };
 
 TEST_F(infer_driver, calls_the_library_in_its_order) {
@@ -31,9 +25,10 @@ TEST_F(infer_driver, calls_the_library_in_its_order) {
     d.and_gate({d.input("a")});  // nobody needs it
 
     EXPECT_TRUE(infer(d, rtl_get_family_info(DEV_FAMILY_TESKA)));
-    EXPECT_THAT(m_texts, testing::ElementsAre("find_sync_ram", "infer_rom", "infer_ram_blocks",
-                                              "recognize_shift_registers", "decide", "convert", "refused RAM",
-                                              "convert_uninferred_rom", "convert_ram_nodes", "inferred ROM"));
+    EXPECT_THAT(m_messages.take_texts(),
+                testing::ElementsAre("find_sync_ram", "infer_rom", "infer_ram_blocks",
+                                     "recognize_shift_registers", "decide", "convert", "refused RAM",
+                                     "convert_uninferred_rom", "convert_ram_nodes", "inferred ROM"));
     for (const CDB_SGATE_NODE* node : d.netlist()->nodes())
         EXPECT_EQ(node->get_sgate_type(), CDB_SGATE_IO_ENUM);
 }
@@ -46,8 +41,9 @@ TEST_F(infer_driver, leaves_out_what_the_family_lacks) {
     cfg_set_value("fake_memfold_leaves_ram", "on");
 
     EXPECT_FALSE(infer(d, &without_blocks)) << "a RAM is left";
-    EXPECT_THAT(m_texts, testing::ElementsAre("find_sync_ram", "infer_rom", "decide", "convert",
-                                              "convert_uninferred_rom", "convert_ram_nodes", "inferred ROM"));
+    EXPECT_THAT(m_messages.take_texts(),
+                testing::ElementsAre("find_sync_ram", "infer_rom", "decide", "convert",
+                                     "convert_uninferred_rom", "convert_ram_nodes", "inferred ROM"));
 }
 
 TEST_F(infer_driver, says_why_a_library_cant_be_used) {

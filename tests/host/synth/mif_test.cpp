@@ -5,8 +5,8 @@
 #include <set>
 
 #include "host/common/fio.h"
-#include "host/common/msg.h"
 #include "host/samples/gate_design.h"
+#include "tests/posted_messages.h"
 #include "tests/scratch_folder.h"
 
 namespace {
@@ -43,9 +43,7 @@ TEST_F(mif, is_written_word_by_word_with_the_highest_bit_first) {
     KTL_BOOL_VECTOR bits(2 * 3);  // 2, 3 and 0
     for (unsigned one : {1u, 3u, 4u}) bits.assign(one, one, true);
     ASSERT_TRUE(sutil_write_mif("a.mif", 2, 3, bits));
-    std::stringstream text;
-    text << std::ifstream(m_folder / "a.mif").rdbuf();
-    EXPECT_EQ(text.str(),
+    EXPECT_EQ(m_folder.read("a.mif"),
               "WIDTH=2;\nDEPTH=3;\n\nADDRESS_RADIX=UNS;\nDATA_RADIX=BIN;\n\n"
               "CONTENT BEGIN\n\t0 : 10;\n\t1 : 11;\n\t2 : 00;\nEND;\n");
     EXPECT_EQ(read(2, 3), "2 3 0 ");
@@ -101,31 +99,27 @@ TEST_F(mif, is_refused_with_the_line_of_the_fault) {
 }
 
 TEST_F(mif, a_gate_without_contents_is_reported) {
-    std::vector<std::string> texts;
-    MSG_SINK::set([&](const MSG_SINK::ENTRY& entry) { texts.push_back(entry.text); });
+    POSTED_MESSAGES messages;
     GATE_DESIGN d;
     gen_set_project_dir_path(m_folder.path());  // not that of the design
     CDB_SGATE_NODE* ram = d.ram("ram", {.read_address = d.inputs("a", 2), .read_width = 3});
     opt_issue_missing_mif_error(ram, "a.mif", d.facade(), d.hierarchy());
     write("WIDTH=2;DEPTH=4;ADDRESS_RADIX=UNS;DATA_RADIX=BIN;CONTENT BEGIN END;");
     opt_issue_missing_mif_error(ram, "a.mif", d.facade(), d.hierarchy());
-    MSG_SINK::set(nullptr);
     const std::string name = "Can't initialize memory \"" + ram->get_string_hpath() + "\": ";
-    EXPECT_THAT(texts, testing::ElementsAre(name + "a.mif: can't be read",
-                                            name + "a.mif:1: words of 2 bits don't fit it"));
+    EXPECT_THAT(messages.take_texts(), testing::ElementsAre(name + "a.mif: can't be read",
+                                                            name + "a.mif:1: words of 2 bits don't fit it"));
 }
 
 TEST_F(mif, an_unusable_folder_is_reported) {
-    std::vector<std::string> texts;
-    MSG_SINK::set([&](const MSG_SINK::ENTRY& entry) { texts.push_back(entry.text); });
+    POSTED_MESSAGES messages;
     const std::string folder = sutil_get_mif_directory_path(nullptr);
     EXPECT_TRUE(std::filesystem::is_directory(folder));
-    EXPECT_THAT(texts, testing::IsEmpty());
+    EXPECT_THAT(messages.take_texts(), testing::IsEmpty());
     std::filesystem::remove(folder);
     std::ofstream(folder) << "a file stands in the way";
     EXPECT_EQ(sutil_get_mif_directory_path(nullptr), folder);
-    MSG_SINK::set(nullptr);
-    EXPECT_THAT(texts, testing::ElementsAre(testing::HasSubstr(folder)));
+    EXPECT_THAT(messages.take_texts(), testing::ElementsAre(testing::HasSubstr(folder)));
 }
 
 TEST_F(mif, file_names_differ_and_are_legal) {

@@ -2,10 +2,10 @@
 
 #include "host/common/cmp.h"
 #include "host/common/hdb.h"
-#include "host/common/msg.h"
 #include "host/gates/gate_functions.h"
 #include "host/samples/gate_design.h"
 #include "host/synth/fv_hints.h"
+#include "tests/posted_messages.h"
 
 namespace {
 
@@ -40,14 +40,12 @@ TEST(rdb_report, tells_what_went_into_an_instance) {
     rtl_set_component_string_parameter(instance, d.elaborate_info(), "OPERATION_MODE", "ROM");
     rtl_set_component_int_parameter(instance, d.elaborate_info(), "WIDTH_A", 8);
 
-    std::vector<std::string> lines;
-    MSG_SINK::set([&](const MSG_SINK::ENTRY& entry) {
-        for (const MSG_SINK::ENTRY& sub_message : entry.sub_messages) lines.push_back(sub_message.text);
-    });
+    const POSTED_MESSAGES messages;
     MSG_I message(nullptr);
     opt_add_parameter_messages(&message, instance);
     message.post();
-    MSG_SINK::set(nullptr);
+    std::vector<std::string> lines;
+    for (const MSG_SINK::ENTRY& line : messages.entries().at(0).sub_messages) lines.push_back(line.text);
     EXPECT_THAT(lines,
                 testing::ElementsAre("Parameter WIDTH_A set to 8", "Parameter OPERATION_MODE set to ROM"));
 

@@ -1,5 +1,7 @@
 #include "ktl/ktl_bool_vector.h"
 
+#include <gtest/gtest.h>
+
 #include <random>
 
 namespace {

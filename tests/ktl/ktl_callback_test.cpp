@@ -1,5 +1,7 @@
 #include "ktl/ktl_callback.h"
 
+#include <gtest/gtest.h>
+
 #include <functional>
 
 namespace {

@@ -1,5 +1,7 @@
 #include "ktl/ktl_mem_pool.h"
 
+#include <gtest/gtest.h>
+
 #include <cstring>
 #include <random>
 

@@ -1,5 +1,7 @@
 #include "ktl/ktl_tokenizer.h"
 
+#include <gmock/gmock.h>
+
 namespace {
 
 TEST(KTL_TOKENIZER, pieces_are_appended_without_empty_ones) {

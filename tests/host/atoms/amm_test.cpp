@@ -1,5 +1,7 @@
 #include "host/atoms/amm.h"
 
+#include <gtest/gtest.h>
+
 #include <random>
 #include <sstream>
 
@@ -27,7 +29,7 @@ struct OBSERVER : AMM_CALLBACK_INTERFACE {
     NAMES notes;
 };
 
-TEST(EditUtility, created_atoms) {
+TEST(AMM_ATOM_MOD_UTILITY, created_atoms) {
     SMALL_NETLIST n;
     OBSERVER observer(n.amu);
     CDB_ATOM_BLACKBOX* box = n.make(CDB_ATOM_TYPE_BLACKBOX, "u1")->as_blackbox();
@@ -63,7 +65,7 @@ TEST(EditUtility, created_atoms) {
     EXPECT_EQ(observer.take(), (NAMES{"+r[3]~RTM/0", "+r[3]~RTM_1/0", "+r[3]~MLAB/0"}));
 }
 
-TEST(EditUtility, names_do_not_pile_up) {
+TEST(AMM_ATOM_MOD_UTILITY, names_do_not_pile_up) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* tmpl = n.lut("r");
     CDB_ATOM_NODE* first = n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X");
@@ -79,7 +81,7 @@ TEST(EditUtility, names_do_not_pile_up) {
     EXPECT_EQ(n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X")->get_instance_name()->get_unit_name(), "r~X");
 }
 
-TEST(EditUtility, options_of_a_deleted_atom_do_not_reach_the_next_one) {
+TEST(AMM_ATOM_MOD_UTILITY, options_of_a_deleted_atom_do_not_reach_the_next_one) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* tmpl = n.lut("r");
     CDB_ATOM_NODE* atom = n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X");
@@ -90,7 +92,7 @@ TEST(EditUtility, options_of_a_deleted_atom_do_not_reach_the_next_one) {
     EXPECT_EQ(HDB_DERIVED_OPTION<2>::get_single_option(name, ACF_MAX_FANOUT, true), nullptr);
 }
 
-TEST(EditUtility, name_of_a_memory_stays_its_own) {
+TEST(AMM_ATOM_MOD_UTILITY, name_of_a_memory_stays_its_own) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* tmpl = n.lut("r");
     CDB_ATOM_NODE* ff = n.amu.create_atom(59, DB_REG_OUT, tmpl, "X");
@@ -101,7 +103,7 @@ TEST(EditUtility, name_of_a_memory_stays_its_own) {
     EXPECT_NE(n.amu.create_atom(59, DB_REG_OUT, tmpl, "X")->get_instance_name(), name);
 }
 
-TEST(EditUtility, duplicates) {
+TEST(AMM_ATOM_MOD_UTILITY, duplicates) {
     SMALL_NETLIST n;
     OBSERVER observer(n.amu);
     CDB_ATOM_NODE* clock = n.pin("clock");
@@ -158,7 +160,7 @@ TEST(EditUtility, duplicates) {
     EXPECT_EQ(untouched, nullptr);
 }
 
-TEST(EditUtility, deletes) {
+TEST(AMM_ATOM_MOD_UTILITY, deletes) {
     SMALL_NETLIST n;
     OBSERVER observer(n.amu);
     CDB_ATOM_NODE* a = n.lut("a");
@@ -176,7 +178,7 @@ TEST(EditUtility, deletes) {
     EXPECT_EQ(n.netlist->size(FLAT), 0);
 }
 
-TEST(EditUtility, connect_finds_or_makes_the_input) {
+TEST(AMM_ATOM_MOD_UTILITY, connect_finds_or_makes_the_input) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* a = n.lut("a");
     CDB_ATOM_NODE* b = n.lut("b");
@@ -213,7 +215,7 @@ TEST(EditUtility, connect_finds_or_makes_the_input) {
     EXPECT_EQ(iterm->get_source(LOCAL), n.out(b));
 }
 
-TEST(EditUtility, connect_makes_what_is_described) {
+TEST(AMM_ATOM_MOD_UTILITY, connect_makes_what_is_described) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* driver = n.pin("driver");
     CDB_ATOM_NODE* other = n.make(CDB_ATOM_TYPE_REGISTER, "other");
@@ -257,7 +259,7 @@ TEST(EditUtility, connect_makes_what_is_described) {
     }
 }
 
-TEST(EditUtility, disconnecting_and_connecting_again_restores_a_link) {
+TEST(AMM_ATOM_MOD_UTILITY, disconnecting_and_connecting_again_restores_a_link) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* driver = n.pin("driver");
     CDB_ATOM_ITERM* iterm = n.make(CDB_ATOM_TYPE_REGISTER, "r")->add_input_term(DB_ENA);
@@ -290,7 +292,7 @@ TEST(EditUtility, disconnecting_and_connecting_again_restores_a_link) {
     }
 }
 
-TEST(EditUtility, changed_sources) {
+TEST(AMM_ATOM_MOD_UTILITY, changed_sources) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* from = n.lut("from");
     CDB_ATOM_NODE* to = n.lut("to");
@@ -315,7 +317,7 @@ TEST(EditUtility, changed_sources) {
     EXPECT_EQ(names_of(n.out(from)->fanout(LOCAL)), (NAMES{"b", "c"}));
 }
 
-TEST(EditUtility, constant_cells) {
+TEST(AMM_ATOM_MOD_UTILITY, constant_cells) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* lut = n.amu.create_atom(306, DB_COMB_OUT, n.lut("a"), "GND");
     EXPECT_TRUE(n.amu.is_gnd_lcell(lut));
@@ -334,7 +336,7 @@ struct NOTE : GEN_ATTR<CDB_ATOM_NODE> {
     int get_type() const override { return 0; }
 };
 
-TEST(AttributeManager, keeps_attributes_of_one_name_apart) {
+TEST(AMM_ATOM_MOD_MANAGER, keeps_attributes_of_one_name_apart) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* atom = n.lut("a");
     AMM_ATOM_MOD_MANAGER* manager = AMM_ATOM_MOD_MANAGER::get(false);
@@ -349,7 +351,7 @@ TEST(AttributeManager, keeps_attributes_of_one_name_apart) {
 }
 
 // Random edits, against a plain model of who drives whom.
-TEST(EditUtility, random_edits) {
+TEST(AMM_ATOM_MOD_UTILITY, random_edits) {
     struct WATCH : AMM_CALLBACK_INTERFACE {
         void create_atom_callback(CDB_ATOM_NODE* atom) override { alive.push_back(atom); }
         void delete_atom_callback(CDB_ATOM_NODE* atom) override { std::erase(alive, atom); }

@@ -1,5 +1,9 @@
 #include "host/atoms/cdb_atom_netlist.h"
 
+#include <gtest/gtest.h>
+
+#include <cmath>
+
 #include "host/atoms/cdb_atom_parameters.h"
 #include "tests/host/atoms/small_netlist.h"
 
@@ -49,7 +53,7 @@ const KIND_ROW KINDS[] = {
     {402, 7, &CDB_ATOM_NODE::is_pin, {{20000, 1}, {22, 1}}, {{20000, 1}}, {20000, 22}},
 };
 
-TEST(AtomNetlist, kinds_and_their_slots) {
+TEST(CDB_ATOM_NETLIST, kinds_and_their_slots) {
     SMALL_NETLIST n;
     for (const KIND_ROW& row : KINDS) {
         SCOPED_TRACE(row.atom_type);
@@ -92,7 +96,7 @@ TEST(AtomNetlist, kinds_and_their_slots) {
     }
 }
 
-TEST(AtomNetlist, port_names) {
+TEST(CDB_ATOM_NETLIST, port_names) {
     SMALL_NETLIST n;
     const struct {
         int atom_type, port, index;
@@ -115,7 +119,7 @@ TEST(AtomNetlist, port_names) {
     EXPECT_EQ(name, "dataout[39]");
 }
 
-TEST(AtomNetlist, own_output) {
+TEST(CDB_ATOM_NETLIST, own_output) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* lut = n.lut("lut");
     EXPECT_EQ(lut->get_own_oterm(), lut->get_output_term_by_type(DB_COMB_OUT));
@@ -125,7 +129,7 @@ TEST(AtomNetlist, own_output) {
     EXPECT_EQ(n.pin("p")->get_own_oterm(), nullptr);
 }
 
-TEST(AtomNetlist, place) {
+TEST(CDB_ATOM_NETLIST, place) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* atom = n.lut("a");
     const struct {
@@ -147,7 +151,7 @@ TEST(AtomNetlist, place) {
     }
 }
 
-TEST(AtomNetlist, ids_and_order_over_deletions) {
+TEST(CDB_ATOM_NETLIST, ids_and_order_over_deletions) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* a = n.lut("a");
     CDB_ATOM_NODE* box = n.make(CDB_ATOM_TYPE_BLACKBOX, "box");
@@ -199,7 +203,7 @@ struct HIERARCHY : SMALL_NETLIST {
     }
 };
 
-TEST(AtomNetlist, walks_through_hierarchy) {
+TEST(CDB_ATOM_NETLIST, walks_through_hierarchy) {
     HIERARCHY n;
     EXPECT_EQ(names_of(n.netlist->nodes(LOCAL)),
               (NAMES{"port0", "a", "outer", "empty", "bare", "d", "last"}));
@@ -211,7 +215,7 @@ TEST(AtomNetlist, walks_through_hierarchy) {
     EXPECT_EQ(n.netlist->size(FLAT), 8);
 }
 
-TEST(AtomNetlist, walk_during_edits) {
+TEST(CDB_ATOM_NETLIST, walk_during_edits) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* a = n.lut("a");
     n.lut("b");
@@ -227,7 +231,7 @@ TEST(AtomNetlist, walk_during_edits) {
     EXPECT_EQ(seen, (NAMES{"a", "b", "new"}));
 }
 
-TEST(AtomNetlist, origin_of_a_created_atom_outlives_it) {
+TEST(CDB_ATOM_NETLIST, origin_of_a_created_atom_outlives_it) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* a = n.lut("a");
     CDB_ATOM_NODE* b = n.lut("b");
@@ -238,7 +242,7 @@ TEST(AtomNetlist, origin_of_a_created_atom_outlives_it) {
     EXPECT_EQ(n.netlist->get_created_from(a->get_instance_name()), nullptr);
 }
 
-TEST(AtomNetlist, modifiable) {
+TEST(CDB_ATOM_NETLIST, modifiable) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* a = n.lut("a");
     CDB_ATOM_NODE* b = n.lut("b", {a});
@@ -251,7 +255,7 @@ TEST(AtomNetlist, modifiable) {
     EXPECT_DEATH(n.in(b)->check_is_modifiable_or_die_header(), "is_modifiable");
 }
 
-TEST(AtomNetlist, modifiable_check_can_be_skipped) {
+TEST(CDB_ATOM_NETLIST, modifiable_check_can_be_skipped) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // the setting is read once a process
     SMALL_NETLIST n;
     CDB_ATOM_NODE* b = n.lut("b", {n.lut("a")});
@@ -264,7 +268,7 @@ TEST(AtomNetlist, modifiable_check_can_be_skipped) {
     EXPECT_EXIT(check(), testing::ExitedWithCode(0), "");
 }
 
-TEST(AtomNetlist, walks_stop_before_pins) {
+TEST(CDB_ATOM_NETLIST, walks_stop_before_pins) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* pin = n.pin("p");
     CDB_ATOM_NODE* first = n.lut("first", {pin});

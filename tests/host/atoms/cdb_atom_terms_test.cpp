@@ -1,5 +1,7 @@
 #include "host/atoms/cdb_atom_terms.h"
 
+#include <gtest/gtest.h>
+
 #include <random>
 
 #include "tests/host/atoms/small_netlist.h"
@@ -9,7 +11,7 @@ using enum CDB_TRAVERSE;
 
 namespace {
 
-TEST(AtomTerms, states_of_an_input) {
+TEST(CDB_ATOM_TERMS, states_of_an_input) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* driver = n.lut("driver");
     CDB_ATOM_ITERM* iterm = n.make(CDB_ATOM_TYPE_REGISTER, "r")->add_input_term(DB_CLOCK);
@@ -40,7 +42,7 @@ TEST(AtomTerms, states_of_an_input) {
     }
 }
 
-TEST(AtomTerms, what_a_link_carries) {
+TEST(CDB_ATOM_TERMS, what_a_link_carries) {
     SMALL_NETLIST n;
     CDB_ATOM_ITERM* iterm = n.in(n.lut("b", {n.lut("a")}));
     for (int type : {3, -16, 15, 0}) {
@@ -58,7 +60,7 @@ TEST(AtomTerms, what_a_link_carries) {
     EXPECT_FALSE(iterm->is_inverted());
 }
 
-TEST(AtomTerms, detached_input_belongs_to_the_caller) {
+TEST(CDB_ATOM_TERMS, detached_input_belongs_to_the_caller) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* b = n.lut("b", {n.lut("a"), n.lut("c")});
     CDB_ATOM_ITERM* iterm = n.in(b, 1);
@@ -72,7 +74,7 @@ TEST(AtomTerms, detached_input_belongs_to_the_caller) {
 
 // driver -> first, [outer: inside_before, [inner: deep], inside_after], [empty], last
 //           deep2 in inner drives, through both boxes, far
-TEST(AtomTerms, loads_and_drivers_through_hierarchy) {
+TEST(CDB_ATOM_TERMS, loads_and_drivers_through_hierarchy) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* driver = n.lut("driver");
     CDB_ATOM_OTERM* out = n.out(driver);
@@ -136,7 +138,7 @@ TEST(AtomTerms, loads_and_drivers_through_hierarchy) {
     EXPECT_EQ(n.in(far)->get_source(FLAT), inner->get_output_term_by_type(DB_PIN_OUT));
 }
 
-TEST(AtomTerms, boundary_atom_of_the_top_pairs_with_itself) {
+TEST(CDB_ATOM_TERMS, boundary_atom_of_the_top_pairs_with_itself) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* port = n.make(CDB_ATOM_TYPE_BOUNDARY, "port");
     CDB_ATOM_ITERM* in = port->add_input_term(DB_PIN_IN);
@@ -151,7 +153,7 @@ TEST(AtomTerms, boundary_atom_of_the_top_pairs_with_itself) {
 }
 
 // Random links, against lists that hold what each driver should show.
-TEST(AtomTerms, random_links_keep_order_and_counts) {
+TEST(CDB_ATOM_TERMS, random_links_keep_order_and_counts) {
     SMALL_NETLIST n;
     std::mt19937 random(7);
     std::vector<CDB_ATOM_OTERM*> drivers;

@@ -1,5 +1,7 @@
 #include "host/atoms/cdb_lutmask.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <numeric>
 #include <random>
@@ -24,7 +26,7 @@ const MASK SOME_MASKS[] = {0,
                            1,
                            0xDEADBEEFCAFEF00D};
 
-TEST(LutMask, equations) {
+TEST(CDB_LUTMASK, equations) {
     const struct {
         const char* equation;
         std::function<bool(bool, bool, bool, bool, bool, bool)> function;
@@ -54,7 +56,7 @@ TEST(LutMask, equations) {
         EXPECT_DEATH(mask.set_equation(bad, true), "well formed");
 }
 
-TEST(LutMask, operations_on_one_input) {
+TEST(CDB_LUTMASK, operations_on_one_input) {
     for (MASK value : SOME_MASKS) {
         for (int input = 0; input < 6; ++input) {
             const auto type = CDB_LUTMASK_INPUT_TYPE(input);
@@ -76,7 +78,7 @@ TEST(LutMask, operations_on_one_input) {
     }
 }
 
-TEST(LutMask, rotation) {
+TEST(CDB_LUTMASK, rotation) {
     std::mt19937 random(3);
     for (int inputs : {1, 3, 6}) {
         std::vector<int> p(inputs);
@@ -95,7 +97,7 @@ TEST(LutMask, rotation) {
     }
 }
 
-TEST(LutMask, fewer_inputs) {
+TEST(CDB_LUTMASK, fewer_inputs) {
     const CDB_LUTMASK and_gate(2, 0x1);
     EXPECT_EQ(and_gate.get_value(), 0x1111111111111111u);
     EXPECT_FALSE(and_gate.is_independent_of(1));
@@ -153,7 +155,7 @@ void exchange(unsigned& pins, int a, int b) {
     pins = rest | (pins >> a & 1) << b | (pins >> b & 1) << a;
 }
 
-TEST(LutMask, absorbed_inversions_keep_the_function) {
+TEST(CDB_LUTMASK, absorbed_inversions_keep_the_function) {
     std::mt19937_64 random(5);
     for (bool is_zd : {false, true}) {
         for (MODE mode : {NORMAL, EXTENDED, ARITHMETIC, SHARED}) {
@@ -188,7 +190,7 @@ TEST(LutMask, absorbed_inversions_keep_the_function) {
     }
 }
 
-TEST(LutMask, other_terminals_absorb_nothing) {
+TEST(CDB_LUTMASK, other_terminals_absorb_nothing) {
     SMALL_NETLIST n;
     for (CDB_ATOM_ITERM* iterm :
          {n.lut("lut")->add_input_term(DB_CIN), n.make(59, "r")->add_input_term(DB_ENA)}) {

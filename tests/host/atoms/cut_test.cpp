@@ -1,5 +1,7 @@
 #include "host/atoms/cut.h"
 
+#include <gmock/gmock.h>
+
 #include "host/atoms/cdb_lutmask.h"
 #include "host/atoms/wys.h"
 #include "host/common/fio.h"
@@ -11,7 +13,7 @@
 
 namespace {
 
-TEST(Parameters, each_type_has_its_own_ids) {
+TEST(CGA, each_type_has_its_own_ids) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* ff = n.make(CDB_ATOM_TYPE_REGISTER, "r");
     CGA_INTERFACE* cga = cga_current_interface();
@@ -35,7 +37,7 @@ TEST(Parameters, each_type_has_its_own_ids) {
     EXPECT_FALSE(cut_cga_get_bool_data(ff, 72, true));
 }
 
-TEST(Parameters, register_stages_of_a_dsp_block) {
+TEST(CGA, register_stages_of_a_dsp_block) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* mac = n.make(CDB_ATOM_TYPE_MAC, "mac");
     CUT_MAC_UNIFIED_UTIL util;
@@ -85,7 +87,7 @@ CDB_ATOM_NODE* make_lutram(SMALL_NETLIST& n, CDB_ATOM_NODE* tmpl) {
     return ram;
 }
 
-TEST(Parameters, lutram) {
+TEST(CGA, lutram) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* tmpl = n.make(CDB_ATOM_TYPE_REGISTER, "u1|r");
     EXPECT_EQ(CUT_RAM_UTIL::get_logical_name(tmpl), "");
@@ -102,7 +104,7 @@ TEST(Parameters, lutram) {
     EXPECT_EQ(cga_current_interface()->get_config_bits(ram, CGA_LUTRAM_CONFIG)->size(), 89u);
 }
 
-TEST(CellUtilities, latches) {
+TEST(CUT, latches) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* lut = n.lut("a", {n.lut("b")});
     EXPECT_EQ(cut_get_atom_latch_info(lut), nullptr);
@@ -110,7 +112,7 @@ TEST(CellUtilities, latches) {
     EXPECT_NE(cut_get_atom_latch_info(lut), nullptr);
 }
 
-TEST(CellUtilities, parameters_for_verilog) {
+TEST(CUT, parameters_for_verilog) {
     SMALL_NETLIST n;
     CDB_ATOM_NODE* lut = n.lut("a");
     lut->set_lutmask(CDB_LUTMASK(6, 0xAB));
@@ -125,7 +127,7 @@ TEST(CellUtilities, parameters_for_verilog) {
     EXPECT_EQ(list.front().string_value, "00000000000000AB");
 }
 
-TEST(CellCatalogue, ports_in_order) {
+TEST(WYS, ports_in_order) {
     SMALL_NETLIST n;
     const struct {
         int atom_type;
@@ -178,7 +180,7 @@ void build_for_dump(SMALL_NETLIST& n) {
         n.out(ram), {"u1|r", "r.mif", 8, 32, 0, 31, 5, 0, nullptr, n.netlist.get()});
 }
 
-TEST(Dump, says_all_about_each_atom) {
+TEST(CUT_ATOM_DUMPER, says_all_about_each_atom) {
     SMALL_NETLIST n;
     build_for_dump(n);
     const std::string text = dump(n);
@@ -201,7 +203,7 @@ TEST(Dump, says_all_about_each_atom) {
     EXPECT_NE(text.find("u1|r 32x8 words 0-31 bit 5 r.mif\n"), std::string::npos) << text;
 }
 
-TEST(Dump, equal_for_equal_netlists_only) {
+TEST(CUT_ATOM_DUMPER, equal_for_equal_netlists_only) {
     SMALL_NETLIST a, b;
     b.amu.delete_atom(b.lut("passing"), true);  // other ids, same netlist
     build_for_dump(a);
@@ -213,7 +215,7 @@ TEST(Dump, equal_for_equal_netlists_only) {
     EXPECT_NE(dump(a), dump(b));
 }
 
-TEST(Dump, unwritable_file_gets_a_message) {
+TEST(CUT_ATOM_DUMPER, unwritable_file_gets_a_message) {
     POSTED_MESSAGES messages;
     SMALL_NETLIST n;
     CUT_ATOM_DUMPER(nullptr).dump_atom_netlist(FIO_PATH("/no/such/folder/x"), n.netlist.get(), true);

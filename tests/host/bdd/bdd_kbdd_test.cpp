@@ -1,5 +1,7 @@
 #include "host/bdd/bdd_kbdd.h"
 
+#include <gtest/gtest.h>
+
 #include <random>
 
 namespace {

@@ -1,5 +1,7 @@
 #include "host/common/cmp.h"
 
+#include <gtest/gtest.h>
+
 #include "host/common/hdb.h"
 #include "host/common/khd.h"
 #include "tests/scratch_folder.h"

@@ -1,5 +1,7 @@
 #include "host/common/fio.h"
 
+#include <gtest/gtest.h>
+
 #include <filesystem>
 
 #include "tests/scratch_folder.h"

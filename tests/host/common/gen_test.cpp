@@ -1,5 +1,7 @@
 #include "host/common/gen.h"
 
+#include <gtest/gtest.h>
+
 #include <climits>
 
 namespace {

@@ -1,5 +1,7 @@
 #include "host/common/hdb.h"
 
+#include <gmock/gmock.h>
+
 #include <optional>
 
 namespace {

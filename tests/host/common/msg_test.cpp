@@ -123,9 +123,11 @@ TEST_F(MSG, one_debug_call_is_one_line) {
     EXPECT_THAT(m_messages.take_texts(), ElementsAre("3 of u1", "end", "", long_text));
 }
 
-TEST_F(MSG, internal_error_names_the_condition) {
+TEST_F(MSG, internal_error_names_place_and_condition) {
     EXPECT_DEATH(MSG_INTERNAL_ERROR::report("n < m", "KORA", "a.cpp", 5),
                  "Internal Error: KORA, a.cpp, 5: n < m");
+    EXPECT_DEATH(MSG_INTERNAL_ERROR::report("n < m", "KORA"),
+                 "Internal Error: KORA, .*msg_test.cpp, [0-9]+: n < m");
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "host/gates/cdb_sgate_netlist.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <random>
 

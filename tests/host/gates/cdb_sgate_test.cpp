@@ -1,5 +1,7 @@
 #include "host/gates/cdb_sgate.h"
 
+#include <gtest/gtest.h>
+
 #include <random>
 
 #include "host/common/cmp.h"

@@ -1,5 +1,7 @@
 #include "host/gates/gate_functions.h"
 
+#include <gtest/gtest.h>
+
 #include "host/common/cmp.h"
 #include "host/common/gen.h"
 #include "host/common/hdb.h"

@@ -1,5 +1,7 @@
 #include "host/samples/gate_samples.h"
 
+#include <gtest/gtest.h>
+
 #include "host/gates/gate_functions.h"
 #include "host/simulate/gate_simulator.h"
 #include "host/synth/ssc_timing.h"

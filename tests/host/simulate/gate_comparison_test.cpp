@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "host/gates/cdb_sgate_component.h"
 #include "host/samples/gate_design.h"
 #include "host/simulate/gate_simulator.h"

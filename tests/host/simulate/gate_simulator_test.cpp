@@ -1,5 +1,7 @@
 #include "host/simulate/gate_simulator.h"
 
+#include <gmock/gmock.h>
+
 #include <bitset>
 
 #include "host/gates/gate_functions.h"

@@ -1,5 +1,7 @@
 #include "host/synth/infer_driver.h"
 
+#include <gmock/gmock.h>
+
 #include "host/common/cfg.h"
 #include "host/samples/gate_design.h"
 #include "host/synth/rtl_family_info.h"

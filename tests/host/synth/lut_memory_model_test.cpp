@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "host/synth/mif.h"
 #include "tests/host/synth/model_bench.h"
 #include "tests/scratch_folder.h"

@@ -1,5 +1,7 @@
 #include "host/synth/mif.h"
 
+#include <gmock/gmock.h>
+
 #include <filesystem>
 #include <fstream>
 #include <set>

@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "tests/host/synth/model_bench.h"
 
 namespace {

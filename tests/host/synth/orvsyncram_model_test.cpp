@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "host/synth/mif.h"
 #include "tests/host/synth/model_bench.h"
 #include "tests/scratch_folder.h"

@@ -1,5 +1,7 @@
 #include "host/synth/rdb_report.h"
 
+#include <gmock/gmock.h>
+
 #include "host/common/cmp.h"
 #include "host/common/hdb.h"
 #include "host/gates/gate_functions.h"

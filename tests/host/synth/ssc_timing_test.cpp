@@ -1,5 +1,7 @@
 #include "host/synth/ssc_timing.h"
 
+#include <gtest/gtest.h>
+
 #include <climits>
 
 #include "host/samples/gate_design.h"

@@ -1,5 +1,7 @@
 #include "host/synth/sutil_device.h"
 
+#include <gtest/gtest.h>
+
 #include "host/common/cmp.h"
 #include "host/synth/rtl_family_info.h"
 

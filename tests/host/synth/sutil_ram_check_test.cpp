@@ -1,5 +1,7 @@
 #include "host/synth/sutil_ram_check.h"
 
+#include <gtest/gtest.h>
+
 #include "host/samples/gate_design.h"
 
 namespace {

@@ -78,7 +78,7 @@ private:
         }
         const auto i = observer->m_active_callback_mgrs.find(this);
         if (i == observer->m_active_callback_mgrs.end()) {
-            MSG_INTERNAL_ERROR::report("i != m_active_callback_mgrs.end()", "KORA", __FILE__, __LINE__);
+            MSG_INTERNAL_ERROR::report("i != m_active_callback_mgrs.end()", "KORA");
         }
         if (--i->second == 0) observer->m_active_callback_mgrs.erase(i);
     }
@@ -92,9 +92,7 @@ OBSERVER_BASE::~OBSERVER_BASE() {
         CALLBACK_MGR_BASE* mgr = (next++)->first;
         for (unsigned kind = 0; kind < mgr->m_observers.size(); ++kind) mgr->detach(kind, this);
     }
-    if (!m_active_callback_mgrs.empty()) {
-        MSG_INTERNAL_ERROR::report("m_active_callback_mgrs.empty()", "KORA", __FILE__, __LINE__);
-    }
+    if (!m_active_callback_mgrs.empty()) MSG_INTERNAL_ERROR::report("m_active_callback_mgrs.empty()", "KORA");
 }
 
 }  // namespace KTL

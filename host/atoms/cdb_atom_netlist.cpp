@@ -30,7 +30,7 @@ CDB_ATOM_NODE* CDB_ATOM_NETLIST::find_atom(unsigned id) const {
 
 CDB_ATOM_NODE* CDB_ATOM_NETLIST::create_atom(int atom_type, HDB_INSTANCE_NAME* name) {
     CDB_ATOM_NODE* atom = cdb_make_atom(atom_type);
-    if (!atom) MSG_INTERNAL_ERROR::report("atom", "CDB", __FILE__, __LINE__);
+    if (!atom) MSG_INTERNAL_ERROR::report("atom", "CDB");
     atom->m_netlist = this;
     atom->m_name = name;
     atom->m_id = m_index->add(atom);
@@ -45,7 +45,7 @@ CDB_ATOM_NODE* CDB_ATOM_NETLIST::create_atom(int atom_type, HDB_INSTANCE_NAME* n
 void CDB_ATOM_NETLIST::check_drives_nothing(const CDB_ATOM_NODE* atom) {
     for (const CDB_ATOM_OTERM* oterm : atom->oterms()) {
         if (!oterm->has_fanout(CDB_TRAVERSE::LOCAL)) continue;
-        MSG_INTERNAL_ERROR::report("!oterm->has_fanout(CDB_TRAVERSE::LOCAL)", "CDB", __FILE__, __LINE__);
+        MSG_INTERNAL_ERROR::report("!oterm->has_fanout(CDB_TRAVERSE::LOCAL)", "CDB");
     }
 }
 

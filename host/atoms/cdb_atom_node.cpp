@@ -102,13 +102,10 @@ CDB_ATOM_OTERM* CDB_ATOM_NODE::add_output_term(DB_OUTPUT_PORT_TYPE type, int ind
 }
 
 void CDB_ATOM_NODE::set_ordered_input_term(CDB_ATOM_ITERM* iterm, unsigned slot) {
-    if (slot >= m_input_slots) {
-        MSG_INTERNAL_ERROR::report("slot < m_input_slots", "CDB", __FILE__, __LINE__);
-    }
+    if (slot >= m_input_slots) MSG_INTERNAL_ERROR::report("slot < m_input_slots", "CDB");
     if (CDB_ATOM_ITERM* old = m_inputs[slot]; old && old != iterm) {
         // A deleted terminal that still stands in a fanout list would be walked over later.
-        if (old->is_connected())
-            MSG_INTERNAL_ERROR::report("!old->is_connected()", "CDB", __FILE__, __LINE__);
+        if (old->is_connected()) MSG_INTERNAL_ERROR::report("!old->is_connected()", "CDB");
         if (cdb_is_hierarchy_pin(old)) CDB_ATOM_HIERARCHICAL::unpair(old);
     }
     m_inputs[slot] = iterm;
@@ -119,7 +116,7 @@ void CDB_ATOM_NODE::set_lutmask(const CDB_LUTMASK& mask, int) {
 }
 
 void CDB_ATOM_NODE::set_parameter(int id, unsigned long long value) {
-    if (id != 6) MSG_INTERNAL_ERROR::report("id == 6", "CDB", __FILE__, __LINE__);
+    if (id != 6) MSG_INTERNAL_ERROR::report("id == 6", "CDB");
     m_lutmask = value;
 }
 
@@ -186,9 +183,7 @@ void CDB_ATOM_HIERARCHICAL::grow_outputs(unsigned slots) {
 }
 
 static CDB_ATOM_HIERARCHICAL* get_owner(const auto* pin) {
-    if (!cdb_is_hierarchy_pin(pin)) {
-        MSG_INTERNAL_ERROR::report("cdb_is_hierarchy_pin(pin)", "CDB", __FILE__, __LINE__);
-    }
+    if (!cdb_is_hierarchy_pin(pin)) MSG_INTERNAL_ERROR::report("cdb_is_hierarchy_pin(pin)", "CDB");
     return static_cast<CDB_ATOM_HIERARCHICAL*>(pin->get_my_node());
 }
 

@@ -61,7 +61,7 @@ CDB_ATOM_OTERM* CDB_ATOM_ITERM::get_flat_source() const {
 
 void CDB_ATOM_ITERM::check_is_modifiable_or_die() const {
     if (m_node->get_parent_netlist()->is_modifiable()) return;
-    MSG_INTERNAL_ERROR::report("m_node->get_parent_netlist()->is_modifiable()", "CDB", __FILE__, __LINE__);
+    MSG_INTERNAL_ERROR::report("m_node->get_parent_netlist()->is_modifiable()", "CDB");
 }
 
 CDB_ATOM_OTERM::CDB_ATOM_OTERM(CDB_ATOM_NODE* node, DB_OUTPUT_PORT_TYPE type, int index)

@@ -101,9 +101,7 @@ private:
     void skip_blanks() {
         while (*m_next == ' ') ++m_next;
     }
-    [[noreturn]] static void fail() {
-        MSG_INTERNAL_ERROR::report("equation is well formed", "CDB", __FILE__, __LINE__);
-    }
+    [[noreturn]] static void fail() { MSG_INTERNAL_ERROR::report("equation is well formed", "CDB"); }
 
     const char* m_next;
 };

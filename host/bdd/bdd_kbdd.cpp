@@ -178,9 +178,7 @@ void BDD_KBDD_MGR::walk(int root, const CALL& call) {
 }
 
 void BDD_KBDD::begin_operation(const BDD_KBDD& other) const {
-    if (!m_mgr || m_mgr != other.m_mgr) {
-        MSG_INTERNAL_ERROR::report("functions of one manager", "BDD", __FILE__, __LINE__);
-    }
+    if (!m_mgr || m_mgr != other.m_mgr) MSG_INTERNAL_ERROR::report("functions of one manager", "BDD");
     m_mgr->collect_garbage_if_due();
 }
 
@@ -188,7 +186,7 @@ void BDD_KBDD::begin_operation(const BDD_KBDD& other) const {
 int BDD_KBDD::get_literal_variable() const {
     const BDD_KBDD_MGR::NODE& node = get_node();
     if (is_constant() || node.low > BDD_KBDD_MGR::TRUE_NODE || node.high > BDD_KBDD_MGR::TRUE_NODE) {
-        MSG_INTERNAL_ERROR::report("a single variable", "BDD", __FILE__, __LINE__);
+        MSG_INTERNAL_ERROR::report("a single variable", "BDD");
     }
     return node.variable;
 }

@@ -7,7 +7,7 @@
 CMP_FACADE::CMP_FACADE(DEV_FAMILY_ENUM family, const std::string& device)
     : m_family(family), m_device(device), m_namespace(std::make_unique<HDB_NAMESPACE>()) {
     CMP_FACADE*& current = KCU_FRAMEWORK::get_kcu_instance()->m_facade;
-    if (current) MSG_INTERNAL_ERROR::report("there is one compilation at a time", "CMP", __FILE__, __LINE__);
+    if (current) MSG_INTERNAL_ERROR::report("there is one compilation at a time", "CMP");
     current = this;
     KHD_ROOT::get()->reset();
 }
@@ -37,6 +37,6 @@ CDB_DB_ENTRIES* CDB_CMP_ENTRY::get_db_entries(HDB_NAMESPACE* name_space) {
 
 void CDB_CMP_ENTRY::set_chip_db_entry(HDB_NAMESPACE* name_space, CDB_CHIP_DB_ENTRY* entry) {
     CDB_DB_ENTRIES* entries = get_db_entries(name_space);
-    if (!entries) MSG_INTERNAL_ERROR::report("entries != nullptr", "CMP", __FILE__, __LINE__);
+    if (!entries) MSG_INTERNAL_ERROR::report("entries != nullptr", "CMP");
     entries->m_chip_db_entry = entry;
 }

@@ -39,10 +39,10 @@ const std::string KDB_DIRECTORY_MODEL::MODEL_TYPE = "directory";
 
 void KDB_PATH::set(KDB_NAMESPACE_ENUM component, const std::string& text) {
     if (component == KDB_MODEL_NAME && is_number(text)) {
-        MSG_INTERNAL_ERROR::report("a model's name is no number", "KDB", __FILE__, __LINE__);
+        MSG_INTERNAL_ERROR::report("a model's name is no number", "KDB");
     }
     if (component == KDB_ITERATION_NAME && !is_number(text)) {
-        MSG_INTERNAL_ERROR::report("an iteration is a number from 0 on", "KDB", __FILE__, __LINE__);
+        MSG_INTERNAL_ERROR::report("an iteration is a number from 0 on", "KDB");
     }
     m_components[component] = text;
 }

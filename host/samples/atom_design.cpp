@@ -14,10 +14,6 @@ namespace {
 
 constexpr int GLOBAL_CLOCK = 1;
 
-[[noreturn]] void stop(const char* condition, int line) {
-    MSG_INTERNAL_ERROR::report(condition, "HOST", "host/samples/atom_design", line);
-}
-
 std::string bit_name(const std::string& name, size_t bit) {
     return name + "[" + std::to_string(bit) + "]";
 }
@@ -30,11 +26,11 @@ bool is_clock_port(DB_INPUT_PORT_TYPE port) {
 
 ATOM_SIGNAL::ATOM_SIGNAL(CDB_ATOM_NODE* atom)
     : m_kind(DRIVEN), m_driver(atom->get_own_oterm() ? atom->get_own_oterm() : atom->get_single_oterm()) {
-    if (!m_driver) stop("the atom has one output of its own", __LINE__);
+    if (!m_driver) MSG_INTERNAL_ERROR::report("the atom has one output of its own", "HOST");
 }
 
 ATOM_SIGNAL ATOM_SIGNAL::operator!() const {
-    if (m_kind != DRIVEN) stop("only what an atom drives is inverted", __LINE__);
+    if (m_kind != DRIVEN) MSG_INTERNAL_ERROR::report("only what an atom drives is inverted", "HOST");
     ATOM_SIGNAL inverse = *this;
     inverse.m_is_inverted = !m_is_inverted;
     return inverse;
@@ -241,7 +237,7 @@ void ATOM_DESIGN::enter(const std::string& name) {
 }
 
 void ATOM_DESIGN::leave() {
-    if (m_open_boxes.empty()) stop("a box is open", __LINE__);
+    if (m_open_boxes.empty()) MSG_INTERNAL_ERROR::report("a box is open", "HOST");
     m_open_boxes.pop_back();
 }
 
@@ -251,8 +247,9 @@ void ATOM_DESIGN::connect_bus(CDB_ATOM_NODE* atom, DB_INPUT_PORT_TYPE port, cons
 
 void ATOM_DESIGN::connect(CDB_ATOM_NODE* atom, DB_INPUT_PORT_TYPE port, ATOM_SIGNAL signal, int index) {
     CDB_ATOM_ITERM* iterm = atom->add_input_term(port, index);
-    if (!iterm) stop("the atom has such an input", __LINE__);
-    if (signal.m_is_inverted && !atom->can_invert_input(port)) stop("the input can invert", __LINE__);
+    if (!iterm) MSG_INTERNAL_ERROR::report("the atom has such an input", "HOST");
+    if (signal.m_is_inverted && !atom->can_invert_input(port))
+        MSG_INTERNAL_ERROR::report("the input can invert", "HOST");
     if (signal.m_kind == ATOM_SIGNAL::OPEN) return iterm->unlink();
     if (signal.m_kind != ATOM_SIGNAL::DRIVEN) return iterm->tie(signal.m_kind == ATOM_SIGNAL::VCC);
     const int global_type = get_global_type(signal.m_driver, port);

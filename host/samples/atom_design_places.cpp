@@ -15,10 +15,6 @@ namespace {
 constexpr int MIN_GRID = 20;        // has a column of every kind
 constexpr int CELLS_PER_POINT = 8;  // on a grid that was made to measure
 
-[[noreturn]] void stop(const char* condition, int line) {
-    MSG_INTERNAL_ERROR::report(condition, "HOST", "host/samples/atom_design_places", line);
-}
-
 bool is_core_cell(const CDB_ATOM_NODE* atom) {
     return atom->is_lcell_comb() || atom->is_ff();
 }
@@ -41,7 +37,7 @@ public:
                 const int dy = distance - std::abs(dx);
                 if (place_at(atom, x + dx, y - dy) || place_at(atom, x + dx, y + dy)) return;
             }
-        stop("the grid has a free site for each pin and block", __LINE__);
+        MSG_INTERNAL_ERROR::report("the grid has a free site for each pin and block", "HOST");
     }
 
 private:
@@ -106,7 +102,7 @@ void ATOM_DESIGN::begin_stage(KORA_STRATEGY_TYPE stage) {
     if (!m_slots.empty())
         fill_labs();
     else if (!m_fitter->build_labs())
-        stop("the LABs have room for all cells", __LINE__);
+        MSG_INTERNAL_ERROR::report("the LABs have room for all cells", "HOST");
     restrict_labs();
 }
 

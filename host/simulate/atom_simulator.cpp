@@ -70,16 +70,14 @@ void ATOM_SIMULATOR::power_up() {
 void ATOM_SIMULATOR::set_input(const std::string& name, uint64_t value) {
     for (const ATOM_CIRCUIT::INPUT& input : m_circuit.inputs)
         if (input.name == name) return set_net(input.net, value);
-    MSG_INTERNAL_ERROR::report(("there is an input " + name).c_str(), "HOST", "host/simulate/atom_simulator",
-                               __LINE__);
+    MSG_INTERNAL_ERROR::report(("there is an input " + name).c_str(), "HOST");
 }
 
 uint64_t ATOM_SIMULATOR::get_output(const std::string& name) {
     settle();
     for (const ATOM_CIRCUIT::OUTPUT& output : m_circuit.outputs)
         if (output.name == name) return read(output.pin);
-    MSG_INTERNAL_ERROR::report(("there is an output " + name).c_str(), "HOST", "host/simulate/atom_simulator",
-                               __LINE__);
+    MSG_INTERNAL_ERROR::report(("there is an output " + name).c_str(), "HOST");
 }
 
 void ATOM_SIMULATOR::run_cycle() {

@@ -20,7 +20,7 @@ bool cdb_sgate_idle_value(DB_INPUT_PORT_TYPE port_type) {
     }
 }
 
-// Input terminals -------------------------------------------------------------------------------
+// Input terminals
 
 CDB_SGATE_ITERM::CDB_SGATE_ITERM(CDB_SGATE_NODE* owner, DB_INPUT_PORT_TYPE port_type, unsigned position)
     : CDB_SGATE_ITERM(owner, port_type) {
@@ -50,7 +50,7 @@ void CDB_SGATE_ITERM::disconnect_from_source(int) {
     if (m_source) leave_source();
 }
 
-// Output terminals ------------------------------------------------------------------------------
+// Output terminals
 
 CDB_SGATE_OTERM::CDB_SGATE_OTERM(CDB_SGATE_NODE* owner) : m_node(owner) {
     if (owner->get_sgate_type() != CDB_SGATE_OPERATOR_ENUM) owner->enter(this);
@@ -111,7 +111,7 @@ void CDB_SGATE_OTERM::remove_load(CDB_SGATE_ITERM* load) {
     --m_fanout_count;
 }
 
-// Gates -----------------------------------------------------------------------------------------
+// Gates
 
 static unsigned next_id() {
     static unsigned last_id = 0;
@@ -174,9 +174,7 @@ std::string CDB_SGATE_NODE::get_string_hpath() const {
 
 void CDB_SGATE_NODE::enter(CDB_SGATE_ITERM* iterm, unsigned position) {
     if (position >= m_iterms.size()) m_iterms.resize(position + 1);
-    if (m_iterms[position]) {
-        MSG_INTERNAL_ERROR::report("!m_iterms[position]", "SGATE", "host/gates/cdb_sgate", __LINE__);
-    }
+    if (m_iterms[position]) MSG_INTERNAL_ERROR::report("!m_iterms[position]", "SGATE");
     m_iterms[position].reset(iterm);
 }
 

@@ -30,9 +30,7 @@ CDB_SGATE_NETLIST::CDB_SGATE_NETLIST(CDB_SGATE_HIERARCHY* hierarchy)
 CDB_SGATE_NETLIST::~CDB_SGATE_NETLIST() = default;
 
 void CDB_SGATE_NETLIST::add_node(CDB_SGATE_NODE* node, bool) {
-    if (node->m_netlist) {
-        MSG_INTERNAL_ERROR::report("!node->m_netlist", "SGATE", "host/gates/cdb_sgate_netlist", __LINE__);
-    }
+    if (node->m_netlist) MSG_INTERNAL_ERROR::report("!node->m_netlist", "SGATE");
     node->m_netlist = this;
     node->m_slot = m_slots.size();
     m_slots.emplace_back(node);

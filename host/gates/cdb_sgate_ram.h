@@ -134,28 +134,35 @@ private:
     std::string m_mif_filename;
 };
 
-// Writes at a clock edge and may register its read address.
-class CDB_SGATE_SYNCHRONOUS_RAM : public CDB_SGATE_RAM {
+// What both kinds of RAM gate have in common: how they are made. Widths of 0 leave port B out.
+template <CDB_SGATE_TYPE TYPE>
+class CDB_SGATE_RAM_OF_TYPE : public CDB_SGATE_RAM {
 public:
-    CDB_SGATE_SYNCHRONOUS_RAM(const char* name, unsigned read_address_width, unsigned write_address_width,
-                              unsigned read_data_width, unsigned write_data_width,
-                              unsigned port_b_read_address_width, unsigned port_b_write_address_width,
-                              unsigned port_b_read_data_width, unsigned port_b_write_data_width,
-                              unsigned byte_enable_width_a, unsigned byte_enable_width_b);
-    CDB_SGATE_SYNCHRONOUS_RAM(const char* name, unsigned read_address_width, unsigned write_address_width,
-                              unsigned read_data_width, unsigned write_data_width,
-                              unsigned byte_enable_width_a, unsigned byte_enable_width_b);
+    CDB_SGATE_RAM_OF_TYPE(const char* name, unsigned read_address_width, unsigned write_address_width,
+                          unsigned read_data_width, unsigned write_data_width,
+                          unsigned port_b_read_address_width, unsigned port_b_write_address_width,
+                          unsigned port_b_read_data_width, unsigned port_b_write_data_width,
+                          unsigned byte_enable_width_a, unsigned byte_enable_width_b)
+        : CDB_SGATE_RAM(TYPE, name,
+                        {read_address_width, write_address_width, read_data_width, write_data_width,
+                         byte_enable_width_a},
+                        {port_b_read_address_width, port_b_write_address_width, port_b_read_data_width,
+                         port_b_write_data_width, byte_enable_width_b}) {}
+    CDB_SGATE_RAM_OF_TYPE(const char* name, unsigned read_address_width, unsigned write_address_width,
+                          unsigned read_data_width, unsigned write_data_width, unsigned byte_enable_width_a,
+                          unsigned byte_enable_width_b)
+        : CDB_SGATE_RAM_OF_TYPE(name, read_address_width, write_address_width, read_data_width,
+                                write_data_width, 0, 0, 0, 0, byte_enable_width_a, byte_enable_width_b) {}
+};
+
+// Writes at a clock edge and may register its read address.
+class CDB_SGATE_SYNCHRONOUS_RAM : public CDB_SGATE_RAM_OF_TYPE<CDB_SGATE_SYNCHRONOUS_RAM_ENUM> {
+public:
+    using CDB_SGATE_RAM_OF_TYPE::CDB_SGATE_RAM_OF_TYPE;
 };
 
 // Has no registers: writes as long as its write enable is 1.
-class CDB_SGATE_ASYNCHRONOUS_RAM : public CDB_SGATE_RAM {
+class CDB_SGATE_ASYNCHRONOUS_RAM : public CDB_SGATE_RAM_OF_TYPE<CDB_SGATE_ASYNCHRONOUS_RAM_ENUM> {
 public:
-    CDB_SGATE_ASYNCHRONOUS_RAM(const char* name, unsigned read_address_width, unsigned write_address_width,
-                               unsigned read_data_width, unsigned write_data_width,
-                               unsigned port_b_read_address_width, unsigned port_b_write_address_width,
-                               unsigned port_b_read_data_width, unsigned port_b_write_data_width,
-                               unsigned byte_enable_width_a, unsigned byte_enable_width_b);
-    CDB_SGATE_ASYNCHRONOUS_RAM(const char* name, unsigned read_address_width, unsigned write_address_width,
-                               unsigned read_data_width, unsigned write_data_width,
-                               unsigned byte_enable_width_a, unsigned byte_enable_width_b);
+    using CDB_SGATE_RAM_OF_TYPE::CDB_SGATE_RAM_OF_TYPE;
 };

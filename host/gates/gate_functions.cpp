@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// Signals ---------------------------------------------------------------------------------------
+// Signals
 
 bool cdb_is_connected(const CDB_SGATE_ITERM* iterm) {
     while (iterm && !iterm->is_connected()) iterm = iterm->get_parent_input();
@@ -51,7 +51,7 @@ bool opt_oterm_feeds_d_input(CDB_SGATE_OTERM* oterm, CDB_SGATE_NODE* dff) {
     return oterm && sutil_is_a_dff(dff) && rtl_get_iterm_source(sutil_get_dff_data(dff)) == oterm;
 }
 
-// Gates -----------------------------------------------------------------------------------------
+// Gates
 
 static bool is_kind(const CDB_SGATE_NODE* node, CDB_SGATE_TYPE type) {
     return node && node->get_sgate_type() == type;
@@ -115,7 +115,7 @@ void set_synthesis_running_in_parallel(bool parallel) {
     s_is_parallel = parallel;
 }
 
-// Connections -----------------------------------------------------------------------------------
+// Connections
 
 void sutil_copy_fanin(CDB_SGATE_ITERM* from, CDB_SGATE_ITERM* to) {
     if (!from || from == to) return;

@@ -10,7 +10,7 @@
 class BASEX_ELABORATE_INFO;
 class CMP_FACADE;
 
-// Signals ---------------------------------------------------------------------------------------
+// Signals
 
 // Driven, constant, or connected through the boundary of the block; false for null.
 bool cdb_is_connected(const CDB_SGATE_ITERM* iterm);
@@ -30,7 +30,7 @@ bool rtl_iterm_vector_is_gnd(const std::vector<CDB_SGATE_ITERM*>& iterms);  // f
 bool opt_is_vec_connected(const std::vector<CDB_SGATE_OTERM*>& oterms);  // some output has a load
 bool opt_oterm_feeds_d_input(CDB_SGATE_OTERM* oterm, CDB_SGATE_NODE* dff);
 
-// Gates -----------------------------------------------------------------------------------------
+// Gates
 
 bool sutil_is_a_dff(const CDB_SGATE_NODE* node);  // these three are false for null
 bool sutil_is_a_mux(const CDB_SGATE_NODE* node);
@@ -62,7 +62,7 @@ private:
     CDB_SGATE_OTERM* m_oterm;
 };
 
-// Connections -----------------------------------------------------------------------------------
+// Connections
 
 // Gives `to` the driver or constant of `from`, with its invert flag. A null `from` changes nothing.
 void sutil_copy_fanin(CDB_SGATE_ITERM* from, CDB_SGATE_ITERM* to);
@@ -75,7 +75,7 @@ void sutil_not_gate_push(CDB_SGATE_NODE* dff, CDB_SGATE_NETLIST* netlist);
 // Makes every missing control input of a register or latch and ties it to its idle constant.
 void sutil_fill_idle_inputs(CDB_SGATE_NODE* node);
 
-// Taking gates out of use -----------------------------------------------------------------------
+// Taking gates out of use
 
 // Disconnects the gate when none of its outputs has a load, then each driver that thereby lost
 // its last load, and so on. A register that only holds itself through multiplexers counts as
@@ -88,7 +88,7 @@ void opt_mark_orphaned_dffs(std::vector<CDB_SGATE_NODE*>& dffs);
 void sutil_invalidate_d_iterm_vec_for_llis(CDB_SGATE_NETLIST* netlist, std::vector<CDB_SGATE_ITERM*>& iterms);
 void sutil_invalidate_d_iterm_for_llis(CDB_SGATE_ITERM* iterm);
 
-// Names -----------------------------------------------------------------------------------------
+// Names
 // A generated name is the base's, "~", the suffix, and a number from the second use on.
 
 void sutil_create_synthesized_name(CDB_SGATE_NODE* gate, CDB_SGATE_NODE* base, const char* suffix);
@@ -101,7 +101,7 @@ void opt_process_bypass_dff_name(HDB_INSTANCE_NAME* scope, const std::string& na
                                  CMP_FACADE* facade, bool single_hierarchy);
 void opt_replace_string_punctuation(std::string* text);  // only letters, digits and "_" stay
 
-// Instances -------------------------------------------------------------------------------------
+// Instances
 
 // A new instance without connections, named after the node, for the caller to add to the netlist.
 CDB_SGATE_COMPONENT* rtl_create_component_instance(BASEX_ELABORATE_INFO* elab_info, CMP_FACADE* facade,
@@ -137,7 +137,7 @@ public:
                                    int byte_enable_width);
 };
 
-// Analysis --------------------------------------------------------------------------------------
+// Analysis
 
 // Builds the netlist's record of compatible registers anew. The flags have no effect.
 void sutil_ssc_build_comp_reg_info(CMP_FACADE* facade, CDB_SGATE_HIERARCHY* hierarchy,

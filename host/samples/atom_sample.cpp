@@ -292,7 +292,8 @@ private:
         }
     }
 
-    // Folds what nobody uses, and some of the rest, into one signal, which leaves the chip as late as the tile still lacks atoms.
+    // Folds what nobody uses, and some of the rest, into one signal, which leaves the chip as late as the
+    // tile still lacks atoms.
     void finish_tile(int index) {
         for (int i = 0; i < 6; ++i)
             m_exports[index].signals.push_back(m_signals[pick(int(m_signals.size()))]);

@@ -82,7 +82,7 @@ static void add_input(CDB_SGATE_NODE* gate, DB_INPUT_PORT_TYPE port, unsigned po
     signal.connect(new CDB_SGATE_ITERM(gate, port, position));
 }
 
-// Pins ------------------------------------------------------------------------------------------
+// Pins
 
 GATE_SIGNAL GATE_DESIGN::input(const std::string& name) {
     return add(new CDB_SGATE_IO(instance_name(name), CDB_SGATE_IO::INPUT_PIN));
@@ -102,7 +102,7 @@ void GATE_DESIGN::outputs(const std::string& name, const GATE_BUS& data) {
     for (size_t i = 0; i < data.size(); ++i) output(bit_name(name, i), data[i]);
 }
 
-// Logic -----------------------------------------------------------------------------------------
+// Logic
 
 GATE_SIGNAL GATE_DESIGN::comb(int type, const GATE_BUS& inputs) {
     auto* gate = add(new CDB_SGATE_COMB(nullptr, type, true));
@@ -157,7 +157,7 @@ GATE_BUS GATE_DESIGN::arithmetic(const std::string& name, CDB_SGATE_OPERATOR::OP
     return all_outputs(add_operator(name, type, a, b, width));
 }
 
-// Registers -------------------------------------------------------------------------------------
+// Registers
 
 GATE_SIGNAL GATE_DESIGN::reg(const std::string& name, GATE_SIGNAL data, const GATE_CONTROLS& controls) {
     auto* dff = add(new CDB_SGATE_DFF(instance_name(name), true));
@@ -198,7 +198,7 @@ void GATE_DESIGN::connect(GATE_SIGNAL gate, unsigned position, GATE_SIGNAL signa
     signal.connect(gate.gate()->get_iterm(position));
 }
 
-// RAM gates -------------------------------------------------------------------------------------
+// RAM gates
 
 static void connect_port(CDB_SGATE_RAM* ram, const CDB_SGATE_RAM_PORTS& types, const GATE_RAM_PORT& port) {
     const std::pair<DB_INPUT_PORT_TYPE, GATE_BUS> buses[] = {
@@ -258,8 +258,7 @@ void GATE_DESIGN::set_contents(CDB_SGATE_RAM* ram, const std::function<bool(unsi
     }
     const std::string file = get_directory() / stl_sprintf("contents%d.mif", m_content_files++);
     if (!sutil_write_mif(file, width, depth, bits)) {
-        MSG_INTERNAL_ERROR::report("sample contents can be written", "HOST", "host/samples/gate_design",
-                                   __LINE__);
+        MSG_INTERNAL_ERROR::report("sample contents can be written", "HOST");
     }
     ram->set_mif_filename(file);
 }

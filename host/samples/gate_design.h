@@ -62,8 +62,8 @@ struct GATE_RAM_PORT {
 };
 
 // A synthesis netlist with all that a host process sets up around it: compilation, names, elaboration and
-// hierarchy block, taken down in reverse. One at a time. While it lives, the project directory is a temporary one,
-// for the memory files that the design has and those that an engine writes.
+// hierarchy block, taken down in reverse. One at a time. While it lives, the project directory is a temporary
+// one, for the memory files that the design has and those that an engine writes.
 //
 //     GATE_DESIGN d;
 //     auto clk = d.input("clk");

@@ -1,6 +1,7 @@
 #include "host/samples/gate_samples.h"
 
 #include <algorithm>
+#include <random>
 
 #include "host/common/hdb.h"
 #include "host/synth/ssc_timing.h"
@@ -27,7 +28,7 @@ bool content_bit(unsigned word, unsigned bit) {
     return (word * 2654435761u + bit * 40503u) >> 16 & 1;
 }
 
-// RAM gates -------------------------------------------------------------------------------------
+// RAM gates
 
 GATE_RAM_PORT write_port(GATE_SITE& s, const std::string& prefix = "") {
     GATE_RAM_PORT port;
@@ -176,7 +177,7 @@ void kept_in_logic(GATE_SITE& s) {
     register_outputs(s, ram);
 }
 
-// Register banks --------------------------------------------------------------------------------
+// Register banks
 
 // One register for each bit, a decoder that chooses the word to be written, and a multiplexer for each output.
 // A register that is not written has its clock disabled, or holds its value through a multiplexer.
@@ -245,7 +246,7 @@ void bank_with_inverted_word(GATE_SITE& s) {
     bank.register_outputs(s);
 }
 
-// ROMs ------------------------------------------------------------------------------------------
+// ROMs
 
 GATE_BUS constant_multiplexers(GATE_SITE& s) {
     const GATE_BUS address = s.inputs("address", s.address_width);
@@ -288,7 +289,7 @@ void small_rom(GATE_SITE& s) {
     rom_of_multiplexers(s);
 }
 
-// Shift registers -------------------------------------------------------------------------------
+// Shift registers
 
 // Registers near pins and logic stay outside, so a chain has some to spare at both ends and at its taps.
 constexpr int SPARE = 4;
@@ -329,7 +330,7 @@ void tapped_everywhere(GATE_SITE& s) {
     add_chains(s, 6, 5, {});
 }
 
-// Amid ordinary logic ---------------------------------------------------------------------------
+// Amid ordinary logic
 
 class FILLER {
 public:

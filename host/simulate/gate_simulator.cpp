@@ -65,10 +65,7 @@ void GATE_SIMULATOR::set_input(const std::string& name, uint64_t value) {
     for_each_bit(m_circuit.inputs, name, [&](const GATE_CIRCUIT::INPUT& input, int bit) {
         changes.push_back({&input, SIM_BIT(value >> bit & 1)});
     });
-    if (changes.empty()) {
-        MSG_INTERNAL_ERROR::report(("there is an input " + name).c_str(), "SIM",
-                                   "host/simulate/gate_simulator", __LINE__);
-    }
+    if (changes.empty()) MSG_INTERNAL_ERROR::report(("there is an input " + name).c_str(), "HOST");
     apply(changes);
 }
 
@@ -105,10 +102,7 @@ void GATE_SIMULATOR::apply(const std::vector<CHANGE>& changes) {
     if (!any_edge && !moves_data) return;  // most falling edges
     settle();
     for (int round = 0; find_edges(); ++round) {  // clocks that registers make
-        if (round == MAX_ROUNDS) {
-            MSG_INTERNAL_ERROR::report("clocks come to rest", "SIM", "host/simulate/gate_simulator",
-                                       __LINE__);
-        }
+        if (round == MAX_ROUNDS) MSG_INTERNAL_ERROR::report("clocks come to rest", "HOST");
         take_edges();
         settle();
     }
@@ -119,10 +113,7 @@ void GATE_SIMULATOR::settle() {
         m_has_changed = false;
         for (const CELL& cell : m_circuit.cells) evaluate(cell);
         if (!m_circuit.has_loops || !m_has_changed) break;
-        if (round == MAX_ROUNDS) {
-            MSG_INTERNAL_ERROR::report("loops of gates settle", "SIM", "host/simulate/gate_simulator",
-                                       __LINE__);
-        }
+        if (round == MAX_ROUNDS) MSG_INTERNAL_ERROR::report("loops of gates settle", "HOST");
     }
     for (unsigned i = 0; i < m_models.size(); ++i) set_model_inputs(i);
 }
@@ -167,7 +158,7 @@ void GATE_SIMULATOR::take_edges() {
     for (size_t i = 0; i < m_next.size(); ++i) m_values[m_circuit.registers[i].net] = m_next[i];
 }
 
-// Cells -----------------------------------------------------------------------------------------
+// Cells
 
 void GATE_SIMULATOR::evaluate(const CELL& cell) {
     switch (cell.operation) {
@@ -288,7 +279,7 @@ void GATE_SIMULATOR::set_model_inputs(unsigned instance) {
     }
 }
 
-// RAM gates -------------------------------------------------------------------------------------
+// RAM gates
 
 long GATE_SIMULATOR::read_number(const std::vector<PIN>& pins) const {
     long number = 0;

@@ -93,7 +93,8 @@ private:
 };
 
 // Lets both run on the same random inputs, with clocks that tick apart from each other, and powers them up
-// anew every 400 cycles. Answers "" when they give the same outputs, else the first output and cycle that differ.
+// anew every 400 cycles. Answers "" when they give the same outputs, else the first output and cycle that
+// differ.
 //
 // An output that was unknown before may have any value; one that is unknown only afterwards is a difference.
 // A memory block shows 0 until it is read, whatever the logic showed that it replaces: an output is compared

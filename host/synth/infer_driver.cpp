@@ -32,6 +32,14 @@ struct FUNCTIONS {
 void* s_library = nullptr;
 FUNCTIONS s_functions;
 
+// opt_decide_candidates_to_infer_resource_aware, with its eight parameters.
+constexpr const char* DECIDE_CANDIDATES =
+    "_Z45opt_decide_candidates_to_infer_resource_aware"
+    "RSt6vectorIP23OPT_RAM_BLOCK_CANDIDATESaIS1_EE"
+    "P17CDB_SGATE_NETLISTP15RTL_FAMILY_INFOP10CMP_FACADE"
+    "PNSt7__cxx114listIP19CDB_SGATE_HIERARCHYSaISE_EEE"
+    "bP17HDB_INSTANCE_NAMESE_";
+
 template <class FUNCTION>
 bool look_up(const char* symbol, FUNCTION*& function) {
     function = reinterpret_cast<FUNCTION*>(dlsym(s_library, symbol));
@@ -42,13 +50,7 @@ bool look_up_functions() {
     return look_up("_Z27infer_create_ram_inferencerv", s_functions.create_ram_inferencer) &&
            look_up("_Z27infer_create_rom_inferencerv", s_functions.create_rom_inferencer) &&
            look_up("_Z33infer_create_shift_reg_inferencerv", s_functions.create_shift_reg_inferencer) &&
-           look_up(
-               "_Z45opt_decide_candidates_to_infer_resource_awareRSt6vectorIP23OPT_RAM_BLOCK_CANDIDATESaIS1_"
-               "EE"
-               "P17CDB_SGATE_NETLISTP15RTL_FAMILY_INFOP10CMP_FACADEPNSt7__cxx114listIP19CDB_SGATE_"
-               "HIERARCHYSaISE_EEE"
-               "bP17HDB_INSTANCE_NAMESE_",
-               s_functions.decide_candidates) &&
+           look_up(DECIDE_CANDIDATES, s_functions.decide_candidates) &&
            look_up("_Z22opt_convert_candidatesRSt6vectorIP23OPT_RAM_BLOCK_CANDIDATESaIS1_EE",
                    s_functions.convert_candidates) &&
            look_up("_Z26opt_report_uninferred_ramsRNSt7__cxx114listIP8MSG_POSTSaIS2_EEE",
@@ -84,7 +86,7 @@ void SYNTH_INFER_LIB::close() {
 
 bool synth_infer_memories(BASEX_ELABORATE_INFO* elab_info, CDB_SGATE_NETLIST* netlist, CMP_FACADE* facade,
                           CDB_SGATE_HIERARCHY* hierarchy, RTL_FAMILY_INFO* family) {
-    if (!s_library) MSG_INTERNAL_ERROR::report("s_library", "SYNTH", __FILE__, __LINE__);
+    if (!s_library) MSG_INTERNAL_ERROR::report("s_library", "SYNTH");
 
     // Candidates point at all of these until they are converted.
     MESSAGES messages;

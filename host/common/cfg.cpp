@@ -91,7 +91,7 @@ private:
 
     void read_file(const std::string& path) {
         std::ifstream file(path);
-        if (!file) refuse_settings_file(path, "cannot be read");
+        if (!file) refuse_settings_file(path, "can't be read");
         std::string line;
         for (int number = 1; std::getline(file, line); ++number) {
             const std::string_view text = trimmed(line);
@@ -103,7 +103,7 @@ private:
             }
             set(name, trimmed(text.substr(equals + 1)), true);
         }
-        if (file.bad()) refuse_settings_file(path, "cannot be read");
+        if (file.bad()) refuse_settings_file(path, "can't be read");
     }
 
     std::mutex m_mutex;

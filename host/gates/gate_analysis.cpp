@@ -1,4 +1,4 @@
-// What analyses find in a whole netlist, and its dump as text.
+// What analyses find in a whole netlist.
 
 #include "host/gates/cdb_sgate_hierarchy.h"
 #include "host/gates/gate_functions.h"

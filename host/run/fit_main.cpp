@@ -25,13 +25,8 @@ const char* const USAGE =
 constexpr int SMALLEST = 100;
 constexpr int LARGEST = 1000000;
 constexpr int LARGE = 100000;  // takes seconds, so that it tells what it is doing
-
-DEV_FAMILY_ENUM get_family(const std::string& name) {
-    if (name == "teska") return DEV_FAMILY_TESKA;
-    if (name == "kelvo") return DEV_FAMILY_KELVO;
-    if (name == "morpa") return DEV_FAMILY_MORPA;
-    return DEV_FAMILY_ZANDOR;
-}
+constexpr DEV_FAMILY_ENUM FAMILIES[] = {DEV_FAMILY_ZANDOR, DEV_FAMILY_TESKA, DEV_FAMILY_KELVO,
+                                        DEV_FAMILY_MORPA};
 
 struct RUN {
     int size;
@@ -98,7 +93,7 @@ int main(int argc, char** argv) {
     const RUN_OPTIONS options(argc, argv, USAGE);
     const RUN run = {options.get_number("size", 20000, SMALLEST, LARGEST),
                      unsigned(options.get_number("seed", 1, 0, INT_MAX)),
-                     get_family(options.get_choice("family", {"zandor", "teska", "kelvo", "morpa"})),
+                     FAMILIES[options.get_choice("family", {"zandor", "teska", "kelvo", "morpa"})],
                      options.get_output_file("dump")};
     FITTER_KORA_LIB engine;
     const bool has_engine = open_engine(engine);

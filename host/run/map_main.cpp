@@ -32,12 +32,7 @@ const char* const USAGE =
 
 constexpr int SMALLEST = 1000;
 constexpr int LARGEST = 1000000;
-
-DEV_FAMILY_ENUM get_family(const std::string& name) {
-    if (name == "zandor") return DEV_FAMILY_ZANDOR;
-    if (name == "6") return DEV_FAMILY_6;
-    return DEV_FAMILY_TESKA;
-}
+constexpr DEV_FAMILY_ENUM FAMILIES[] = {DEV_FAMILY_TESKA, DEV_FAMILY_ZANDOR, DEV_FAMILY_6};
 
 void write_dump(GATE_DESIGN& design, const std::string& path) {
     std::ofstream file(path);
@@ -107,7 +102,7 @@ int main(int argc, char** argv) {
     const RUN_OPTIONS options(argc, argv, USAGE);
     const int size = options.get_number("size", 20000, SMALLEST, LARGEST);
     const int seed = options.get_number("seed", 1, 0, INT_MAX);
-    const DEV_FAMILY_ENUM family = get_family(options.get_choice("family", {"teska", "zandor", "6"}));
+    const DEV_FAMILY_ENUM family = FAMILIES[options.get_choice("family", {"teska", "zandor", "6"})];
     const std::string dump = options.get_output_file("dump");
 
     const std::string engine = find_engine("libmemfold.so", "_Z27infer_create_ram_inferencerv");

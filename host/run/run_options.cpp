@@ -52,9 +52,10 @@ std::string RUN_OPTIONS::get_output_file(const std::string& name) const {
     return path;
 }
 
-std::string RUN_OPTIONS::get_choice(const std::string& name, const std::vector<std::string>& choices) const {
+size_t RUN_OPTIONS::get_choice(const std::string& name, const std::vector<std::string>& choices) const {
     const std::string value = get_text(name, choices.front());
-    if (std::find(choices.begin(), choices.end(), value) != choices.end()) return value;
+    const auto found = std::find(choices.begin(), choices.end(), value);
+    if (found != choices.end()) return found - choices.begin();
     std::string list;
     for (const std::string& choice : choices) list += (list.empty() ? "" : ", ") + choice;
     fail("--" + name + " is '" + value + "', but must be one of " + list);

@@ -14,8 +14,8 @@ public:
     int get_number(const std::string& name, int otherwise, int lowest, int highest) const;
     std::string get_text(const std::string& name, const std::string& otherwise) const;
     std::string get_output_file(const std::string& name) const;  // can be written; "" when none is named
-    std::string get_choice(const std::string& name,
-                           const std::vector<std::string>& choices) const;  // or the first
+    // Which of the choices was given, counted from 0; the first when none was.
+    size_t get_choice(const std::string& name, const std::vector<std::string>& choices) const;
 
     [[noreturn]] static void fail(const std::string& message);
     static int exit_code();  // of a run that came to its end; a bad value in the settings file shows here too

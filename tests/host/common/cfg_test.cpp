@@ -65,12 +65,12 @@ TEST(CFG, a_bad_settings_file_ends_the_process) {
         EXPECT_EXIT(cfg_get_int_value("level", 0), testing::ExitedWithCode(EXIT_FAILURE),
                     "^Error: settings file .*" + message + "\n$");
     };
-    expect_message("cannot be read");
+    expect_message("can't be read");
     std::ofstream(path) << "level = 4\nlevel 5\n";
     expect_message("line 2 is not \"name = value\"");
     std::filesystem::remove(path);
     std::filesystem::create_directory(path);
-    expect_message("cannot be read");
+    expect_message("can't be read");
 }
 
 TEST(CFG, a_bad_value_is_told_once_and_its_default_holds) {

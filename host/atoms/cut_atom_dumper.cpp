@@ -122,9 +122,6 @@ bool CUT_ATOM_DUMPER::dump_atom_netlist(const FIO_PATH& path, CDB_ATOM_NETLIST* 
         if (std::fclose(file) != 0) is_written = false;
     }
     if (is_written) return true;
-    MSG_E message(nullptr);
-    message.set_id(170197);
-    message.fill_args("Can't write the netlist to file %1!s!/CANT_WRITE_NETLIST", name.c_str());
-    message.post();
+    msg_post<MSG_E>(170197, "Can't write the netlist to %1!s!/CANT_WRITE_NETLIST", name.c_str());
     return false;
 }

@@ -134,6 +134,15 @@ protected:
     explicit MSG_W(bool is_shown) : MSG_POST(MSG_POST_WARNING, is_shown) {}
 };
 
+// Posts a message without location or sub-messages: msg_post<MSG_E>(id, stored text, arguments).
+template <class MESSAGE, class... ARGS>
+void msg_post(unsigned id, const char* stored, ARGS... args) {
+    MESSAGE message(nullptr);
+    message.set_id(id);
+    message.fill_args(stored, args...);
+    message.post();
+}
+
 // Stand for suppressed messages: they take every operation and show nothing.
 class MSG_I_NULL : public MSG_I {
 public:

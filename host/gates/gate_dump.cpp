@@ -190,9 +190,5 @@ void rtl_dump_sgate_netlist(CDB_SGATE_HIERARCHY*, CDB_SGATE_NETLIST* netlist, co
     std::ofstream file(name);
     rtl_write_sgate_netlist(file, netlist);
     file.close();
-    if (file) return;
-    MSG_W message(nullptr);
-    message.set_id(277004);
-    message.fill_args("Can't write the netlist to %1!s!/SGATE_DUMP_NOT_WRITTEN", name);
-    message.post();
+    if (!file) msg_post<MSG_W>(277004, "Can't write the netlist to %1!s!/SGATE_DUMP_NOT_WRITTEN", name);
 }

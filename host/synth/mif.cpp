@@ -207,21 +207,17 @@ bool sutil_read_mif(const std::string& path, SUTIL_MIF* mif, std::string* error)
 bool cdb_set_ram_content(KTL_BOOL_VECTOR* bits, FIO_PATH*, const char* file, unsigned first, unsigned last,
                          unsigned, unsigned depth, unsigned width, HDB_INSTANCE_NAME*, MSG_LOCATION_SCHEMA*,
                          HDB_NAMESPACE*, unsigned, unsigned, unsigned, bool, bool, std::string* reason) {
-    std::string error;
-    SUTIL_MIF mif;
-    bool is_good = sutil_read_mif(file, &mif, &error);
-    if (is_good && mif.width != width) {
-        is_good = false;
-        error = stl_sprintf("%s:%d: WIDTH is %u, not %u", file, mif.width_line, mif.width, width);
-    }
-    if (is_good && uint64_t{width} * depth > MAX_BITS) {
-        is_good = false;
-        error = std::string(file) + ": no memory has " + std::to_string(depth) + " words of this width";
-    }
-    if (!is_good) {
-        if (reason) *reason = error;
+    const auto refuse = [reason](const std::string& why) {
+        if (reason) *reason = why;
         return false;
-    }
+    };
+    SUTIL_MIF mif;
+    std::string error;
+    if (!sutil_read_mif(file, &mif, &error)) return refuse(error);
+    if (mif.width != width)
+        return refuse(stl_sprintf("%s:%d: WIDTH is %u, not %u", file, mif.width_line, mif.width, width));
+    if (uint64_t{width} * depth > MAX_BITS)
+        return refuse(stl_sprintf("%s: no memory has %u words of this width", file, depth));
     *bits = KTL_BOOL_VECTOR(width * depth);
     const unsigned end = std::min({mif.depth, depth, last + 1});
     for (unsigned w = first; w < end; ++w) {
@@ -254,11 +250,8 @@ std::string sutil_get_mif_directory_path(CDB_SGATE_HIERARCHY*) {
     const std::string path = gen_get_project_dir_path() + "/synth_mif";
     if (!FIO_FILE_SYSTEM::exists(path)) FIO_FILE_SYSTEM::mkdir(path);
     if (::access((path + "/.").c_str(), W_OK) != 0) {  // "/." is there in a folder only
-        MSG_E message(nullptr);
-        message.set_id(277003);
-        message.fill_args("Can't write memory-initialization files to \"%1!s!\"/ESYNTH_BAD_MIF_FOLDER",
-                          path.c_str());
-        message.post();
+        msg_post<MSG_E>(277003, "Can't write memory-initialization files to \"%1!s!\"/ESYNTH_BAD_MIF_FOLDER",
+                        path.c_str());
     }
     return path;
 }

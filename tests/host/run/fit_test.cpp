@@ -47,7 +47,7 @@ TEST(FIT, bad_options_get_one_message) {
 TEST(FIT, a_dump_that_cant_be_finished_is_a_failure) {
     const PROGRAM_RESULT result = run_program("fit", "--size 100 --dump /dev/full");
     EXPECT_EQ(result.exit_code, 1);
-    EXPECT_THAT(result.output, HasSubstr("Can't write the netlist to file /dev/full"));
+    EXPECT_THAT(result.output, HasSubstr("Can't write the netlist to /dev/full"));
 }
 
 TEST(FIT, a_bad_setting_ends_it_before_it_begins) {

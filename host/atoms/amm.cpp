@@ -1,6 +1,5 @@
 #include "host/atoms/amm.h"
 
-#include <algorithm>
 #include <ostream>
 
 #include "host/atoms/cdb_lutmask.h"

@@ -1,7 +1,5 @@
 #include "host/atoms/cdb_atom_netlist.h"
 
-#include <algorithm>
-
 #include "host/atoms/cdb_atom_index.h"
 #include "host/atoms/cdb_atom_kind.h"
 

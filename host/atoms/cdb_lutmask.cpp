@@ -1,7 +1,6 @@
 #include "host/atoms/cdb_lutmask.h"
 
 #include <cstdio>
-#include <utility>
 
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/atoms/cut.h"

@@ -1,7 +1,5 @@
 #include "host/atoms/cut.h"
 
-#include <algorithm>
-
 #include "host/atoms/cdb_atom_kind.h"
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/atoms/cdb_atom_parameters.h"

@@ -1,6 +1,7 @@
 #include "host/bdd/bdd_kbdd.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "ktl/msg_internal_error.h"
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <climits>
 #include <utility>
 #include <vector>
 

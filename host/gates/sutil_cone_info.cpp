@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "host/gates/cdb_sgate_wysiwyg.h"
 #include "host/gates/gate_functions.h"

@@ -66,8 +66,8 @@ public:
     CMP_FACADE* facade() { return m_facade.get(); }
     CDB_ATOM_NETLIST* netlist() { return m_netlist.get(); }
     AMM_ATOM_MOD_UTILITY* utility() { return m_utility.get(); }
-    FITTER_HOST* fitter() { return m_fitter.get(); }     // null before the first stage
-    int get_atom_count() const { return m_atom_count; }  // made here, boxes left out
+    FITTER_HOST* fitter() { return m_fitter.get(); }  // null before the first stage
+    int atom_count() const { return m_atom_count; }   // made here, boxes left out
     // Equal designs give equal files. False, with an error message, when the file can't be written.
     bool dump(const std::string& path);
 

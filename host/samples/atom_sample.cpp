@@ -76,7 +76,7 @@ private:
 
     int pick(int count) { return int(m_random() % unsigned(count)); }
     bool chance(int percent) { return pick(100) < percent; }
-    int get_left() const { return m_target - m_design.get_atom_count(); }
+    int get_left() const { return m_target - m_design.atom_count(); }
     std::string name(const char* what) { return m_prefix + what + std::to_string(m_count++); }
 
     ATOM_CONTROLS controls() {

@@ -1,7 +1,5 @@
 #include "host/simulate/atom_simulator.h"
 
-#include <algorithm>
-
 #include "ktl/msg_internal_error.h"
 
 namespace {

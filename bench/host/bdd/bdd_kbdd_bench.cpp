@@ -8,7 +8,7 @@ namespace {
 
 // A problem as resynthesis has it: a manager of its own, a function of some inputs made of small
 // lookup tables, its cofactors and quantifications, all gone at the end.
-void BM_small_problem(benchmark::State& state) {
+void small_problem(benchmark::State& state) {
     const int inputs = static_cast<int>(state.range(0));
     std::mt19937 random(1);
     for (auto _ : state) {
@@ -28,18 +28,18 @@ void BM_small_problem(benchmark::State& state) {
         benchmark::DoNotOptimize(upper.support_size());
     }
 }
-BENCHMARK(BM_small_problem)->Arg(6)->Arg(12);
+BENCHMARK(small_problem)->Arg(6)->Arg(12);
 
-void BM_manager_alone(benchmark::State& state) {
+void manager_alone(benchmark::State& state) {
     for (auto _ : state) {
         BDD_KBDD_MGR mgr(100, 50000, 1000, false, false);
         benchmark::DoNotOptimize(mgr.ithvar(0));
     }
 }
-BENCHMARK(BM_manager_alone);
+BENCHMARK(manager_alone);
 
 // The middle bits of a product have large diagrams in every order.
-void BM_multiplier(benchmark::State& state) {
+void multiplier(benchmark::State& state) {
     const int bits = static_cast<int>(state.range(0));
     int size = 0;
     for (auto _ : state) {
@@ -58,6 +58,6 @@ void BM_multiplier(benchmark::State& state) {
     }
     state.counters["nodes"] = size;
 }
-BENCHMARK(BM_multiplier)->Arg(6)->Arg(8)->Arg(10)->Unit(benchmark::kMillisecond);
+BENCHMARK(multiplier)->Arg(6)->Arg(8)->Arg(10)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include <random>
 #include <sstream>
 
-#include "host/atoms/cdb_lutmask.h"
 #include "tests/host/atoms/small_netlist.h"
 
 using NAMES = std::vector<std::string>;

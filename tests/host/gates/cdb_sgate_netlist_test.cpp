@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <random>
 
-#include "host/common/cmp.h"
 #include "host/common/gen.h"
 #include "host/gates/gate_functions.h"
 #include "host/samples/gate_design.h"

@@ -27,6 +27,12 @@ enum DEV_FAMILY_ENUM : int {
     DEV_FAMILY_65 = 65
 };
 
+// Placed designs are made for four families in two groups, whose logic cells differ: this one, and KELVO with
+// MORPA.
+inline bool dev_is_zandor_group(DEV_FAMILY_ENUM family) {
+    return family == DEV_FAMILY_ZANDOR || family == DEV_FAMILY_TESKA;
+}
+
 // What a device is made of.
 enum DEV_ELEMENT_ENUM : int {
     DEV_LOGIC_ELEMENT = 7,

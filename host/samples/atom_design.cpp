@@ -128,9 +128,8 @@ CDB_ATOM_NODE* ATOM_DESIGN::arith(const std::string& name, unsigned long long ma
 }
 
 ATOM_BUS ATOM_DESIGN::adder(const std::string& name, const ATOM_BUS& a, const ATOM_BUS& b) {
-    const DEV_FAMILY_ENUM family = m_facade->get_family();
-    const bool has_operands_apart = family == DEV_FAMILY_KELVO || family == DEV_FAMILY_MORPA;
-    const unsigned long long mask = has_operands_apart ? 0x0000CCCC00005555 : 0x11116666;
+    const unsigned long long mask =
+        dev_is_zandor_group(m_facade->get_family()) ? 0x11116666 : 0x0000CCCC00005555;
     ATOM_BUS sum;
     ATOM_SIGNAL carry = ATOM_SIGNAL::gnd();
     for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) {

@@ -43,7 +43,7 @@ class BUILDER {
 public:
     BUILDER(ATOM_CIRCUIT& circuit, CDB_ATOM_NETLIST* netlist) : m_circuit(circuit), m_netlist(netlist) {
         const DEV_FAMILY_ENUM family = KCU_FRAMEWORK::get_kcu_instance()->get_facade()->get_family();
-        m_has_operands_apart = family == DEV_FAMILY_KELVO || family == DEV_FAMILY_MORPA;
+        m_has_operands_apart = !dev_is_zandor_group(family);
         m_has_physical_masks = cfg_is_on("zandor_arith_physical_lutmask", true);
     }
 

@@ -62,7 +62,7 @@ void DYGR_PLACE_INFO::set_lab(int x, int y, bool is_lab) {
 }
 
 DEV_DEVICE* DMGR_UTILITY::get_current_device() {
-    if (!FITCC_ENV::s_env) MSG_INTERNAL_ERROR::report("FITCC_ENV::s_env", "DMGR", __FILE__, __LINE__);
+    if (!FITCC_ENV::s_env) MSG_INTERNAL_ERROR::report("FITCC_ENV::s_env", "DMGR");
     return FITCC_ENV::s_env->get_device()->get_dev_device();
 }
 

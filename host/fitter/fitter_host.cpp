@@ -52,7 +52,7 @@ struct FITTER_HOST::PARTS {
 
 FITTER_HOST::FITTER_HOST(CMP_FACADE* cmp, AMM_ATOM_MOD_UTILITY* amu, int nx, int ny)
     : m_parts(std::make_unique<PARTS>(cmp, amu, nx, ny)) {
-    if (s_host) MSG_INTERNAL_ERROR::report("!s_host", "FITTER", __FILE__, __LINE__);
+    if (s_host) MSG_INTERNAL_ERROR::report("!s_host", "FITTER");
     FITCC_ENV& env = m_parts->env;
     env.m_cmp = cmp;
     env.m_chip_db_entry = CDB_CMP_ENTRY::get_db_entries(cmp->get_namespace())->get_chip_db_entry();

@@ -196,7 +196,7 @@ private:
 
 void LBLK_TX_ON_ATOMS::place(int slot, CDB_ATOM_NODE* atom) {
     if (slot < 0 || slot >= LBLK_SLOTS_PER_LAB) {
-        MSG_INTERNAL_ERROR::report("slot >= 0 && slot < LBLK_SLOTS_PER_LAB", "LBLK", __FILE__, __LINE__);
+        MSG_INTERNAL_ERROR::report("slot >= 0 && slot < LBLK_SLOTS_PER_LAB", "LBLK");
     }
     m_placed[slot] = atom;
 }

@@ -1,27 +1,17 @@
 #pragma once
 
-#include <string>
-#include <utility>
-#include <vector>
-
 #include "host/common/cfg.h"
-#include "host/common/msg.h"
+#include "tests/posted_messages.h"
 
-// Collects the debug lines that are printed while it lives.
+// Turns the engine's debug lines on and collects them while it lives.
 class DEBUG_LINES {
 public:
-    DEBUG_LINES() {
-        cfg_set_value("msg_debug_level", "2");
-        MSG_SINK::set([this](const MSG_SINK::ENTRY& entry) { m_lines.push_back(entry.text); });
-    }
-    ~DEBUG_LINES() {
-        MSG_SINK::set(nullptr);
-        cfg_set_value("msg_debug_level", "");
-    }
+    DEBUG_LINES() { cfg_set_value("msg_debug_level", "2"); }
+    ~DEBUG_LINES() { cfg_set_value("msg_debug_level", ""); }
     DEBUG_LINES(const DEBUG_LINES&) = delete;
 
-    std::vector<std::string> take() { return std::exchange(m_lines, {}); }
+    std::vector<std::string> take() { return m_messages.take_texts(); }
 
 private:
-    std::vector<std::string> m_lines;
+    POSTED_MESSAGES m_messages;
 };

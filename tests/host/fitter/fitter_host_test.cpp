@@ -1,11 +1,10 @@
 #include "host/fitter/fitter_host.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/common/cmp.h"
 #include "host/common/khd.h"
-#include "host/common/msg.h"
 #include "host/fitter/dev_device.h"
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitcc_env.h"
@@ -13,6 +12,7 @@
 #include "host/fitter/vpr_facade.h"
 #include "host/samples/atom_design.h"
 #include "host/timing/pti.h"
+#include "tests/posted_messages.h"
 
 namespace {
 
@@ -273,13 +273,10 @@ TEST(BuildLabsOnAFullDevice, SaysSo) {
     const ATOM_SIGNAL clock = design.input("clk");
     const ATOM_BUS registers = design.reg_chain("r", design.input("a"), 200, {clock});
     for (const ATOM_SIGNAL& ff : registers) design.place(ff.atom(), 1, 1);
-    std::vector<std::string> messages;
-    MSG_SINK::set([&](const MSG_SINK::ENTRY& entry) { messages.push_back(entry.text); });
+    POSTED_MESSAGES messages;
     FITTER_HOST host(design.facade(), design.utility(), 4, 4);  // four LABs
     EXPECT_FALSE(host.build_labs());
-    MSG_SINK::set(nullptr);
-    ASSERT_EQ(messages.size(), 1u);
-    EXPECT_NE(messages[0].find("no room for 40 of"), std::string::npos) << messages[0];
+    EXPECT_THAT(messages.take_texts(), testing::ElementsAre(testing::HasSubstr("no room for 40 of")));
 }
 
 TEST(FitterKoraLib, RunsStagesAndScripts) {
@@ -296,23 +293,19 @@ TEST(FitterKoraLib, RunsStagesAndScripts) {
     EXPECT_EQ(get_point(cell), std::pair(3.5f, 2.f));
     EXPECT_EQ(library.kora(KORA_POST_APL_BLE), 0);
 
-    std::string text;
-    MSG_SINK::set([&](const MSG_SINK::ENTRY& entry) { text = entry.text; });
+    POSTED_MESSAGES messages;
     library.run_cmd("vpr_postlude");
-    MSG_SINK::set(nullptr);
-    EXPECT_EQ(text, "vpr_postlude");
+    EXPECT_THAT(messages.take_texts(), testing::ElementsAre("vpr_postlude"));
 }
 
 TEST(FitterKoraLib, RefusesWhatIsNoEngine) {
     for (const char* path : {"/nowhere/libkora.so", "libm.so.6"}) {
-        std::vector<MSG_SINK::ENTRY> messages;
-        MSG_SINK::set([&](const MSG_SINK::ENTRY& entry) { messages.push_back(entry); });
+        POSTED_MESSAGES messages;
         FITTER_KORA_LIB library;
         EXPECT_FALSE(library.open(path));
-        MSG_SINK::set(nullptr);
-        ASSERT_EQ(messages.size(), 1u);
-        EXPECT_EQ(messages[0].type, MSG_POST_ERROR);
-        EXPECT_NE(messages[0].text.find(path), std::string::npos) << messages[0].text;
+        ASSERT_EQ(messages.entries().size(), 1u);
+        EXPECT_EQ(messages.entries()[0].type, MSG_POST_ERROR);
+        EXPECT_THAT(messages.entries()[0].text, testing::HasSubstr(path));
     }
 }
 

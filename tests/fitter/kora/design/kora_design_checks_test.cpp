@@ -12,6 +12,7 @@
 #include "host/timing/rtm.h"
 #include "tests/fitter/kora/debug_lines.h"
 #include "tests/fitter/kora/design/kora_session.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -79,8 +80,7 @@ TEST(KORA_DESIGN_CHECKS, largest_counts_are_added_up_over_calls) {
 class KORA_DESIGN_LAB_CHECK : public testing::Test {
 protected:
     KORA_DESIGN_LAB_CHECK() {
-        std::string scratch = testing::TempDir() + "kora_design_XXXXXX";
-        std::filesystem::current_path(mkdtemp(scratch.data()));
+        std::filesystem::current_path(m_folder.path());
         const ATOM_SIGNAL x = m_design.input("x");
         const ATOM_SIGNAL clocks[] = {m_design.clock("c1", 1000), m_design.clock("c2", 1000),
                                       m_design.clock("c3", 1000)};
@@ -101,10 +101,7 @@ protected:
     }
     ~KORA_DESIGN_LAB_CHECK() override {
         m_session.reset();
-        std::error_code is_gone;
-        const std::filesystem::path scratch = std::filesystem::current_path(is_gone);
         std::filesystem::current_path("/");
-        if (!is_gone) std::filesystem::remove_all(scratch);
     }
 
     int lab_at(int x, int y) {
@@ -119,6 +116,7 @@ protected:
         return is_legal;
     }
 
+    SCRATCH_FOLDER m_folder;
     ATOM_DESIGN m_design;
     std::vector<CDB_ATOM_NODE*> m_bad;
     CDB_ATOM_NODE *m_good, *m_lutram;
@@ -175,7 +173,7 @@ TEST_F(KORA_DESIGN_LAB_CHECK, verdicts_and_dumps) {
 }
 
 TEST_F(KORA_DESIGN_LAB_CHECK, a_dump_that_fails_is_reported) {
-    std::filesystem::remove(std::filesystem::current_path());  // nothing can be written here any more
+    std::filesystem::remove(m_folder.path());  // nothing can be written here any more
     EXPECT_FALSE(check(lab_at(3, 4), 2));
     EXPECT_THAT(m_lines.back(), testing::MatchesRegex("Cannot write JSON file lab[0-9]+.json"));
 }
@@ -212,12 +210,8 @@ TEST_F(KORA_DESIGN_LAB_CHECK, views_of_registers_and_slots) {
     m_session->design()->DumpAtomNetlist("atoms.txt");
     EXPECT_THAT(lines.take(), ElementsAre("Dumping atom netlist to file - atoms.txt"));
     m_design.dump("expected.txt");
-    const auto read = [](const char* path) {
-        std::ifstream file(path);
-        return std::string(std::istreambuf_iterator<char>(file), {});
-    };
-    EXPECT_EQ(read("atoms.txt"), read("expected.txt"));
-    EXPECT_THAT(read("atoms.txt"), HasSubstr("LUT g"));
+    EXPECT_EQ(m_folder.read("atoms.txt"), m_folder.read("expected.txt"));
+    EXPECT_THAT(m_folder.read("atoms.txt"), HasSubstr("LUT g"));
 }
 
 }  // namespace

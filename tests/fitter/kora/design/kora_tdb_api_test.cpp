@@ -5,7 +5,6 @@
 
 #include <climits>
 #include <filesystem>
-#include <fstream>
 
 #include "fitter/kora/h/amm_atom_attr.h"
 #include "host/common/cfg.h"
@@ -15,6 +14,7 @@
 #include "host/timing/pti.h"
 #include "tests/fitter/kora/debug_lines.h"
 #include "tests/fitter/kora/design/kora_session.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -376,18 +376,15 @@ TEST_F(KORA_TDB_API_REPORTS, graph_and_path_show_delays_and_slacks) {
 
 TEST_F(KORA_TDB_API_REPORTS, delay_dumps_are_numbered_and_may_fail) {
     begin();
-    const std::filesystem::path old_path = std::filesystem::current_path();
-    const std::filesystem::path folder = testing::TempDir() + "/kora_tdb_api_test";
-    std::filesystem::create_directories(folder / "kora_dump_edge_delays_2.txt");  // in the way
-    std::filesystem::current_path(folder);
+    const SCRATCH_FOLDER folder;
+    std::filesystem::create_directory(folder / "kora_dump_edge_delays_2.txt");  // in the way
+    std::filesystem::current_path(folder.path());
     EXPECT_EQ(text_of([this] { timing()->show_ic_graph(); }), "Wrote file kora_dump_edge_delays_1.txt\n");
     EXPECT_THAT(text_of([this] { timing()->show_ic_graph(); }), testing::Not(testing::HasSubstr("Wrote")));
-    std::ifstream file("kora_dump_edge_delays_1.txt");
-    const std::string text(std::istreambuf_iterator<char>(file), {});
-    EXPECT_THAT(text, testing::HasSubstr(std::to_string(m_mid->get_id()) + " -> " +
-                                         std::to_string(m_far->get_id()) + "  (2,2) -> (2,5)  450 (450)\n"));
-    std::filesystem::current_path(old_path);
-    std::filesystem::remove_all(folder);
+    EXPECT_THAT(folder.read("kora_dump_edge_delays_1.txt"),
+                testing::HasSubstr(std::to_string(m_mid->get_id()) + " -> " +
+                                   std::to_string(m_far->get_id()) + "  (2,2) -> (2,5)  450 (450)\n"));
+    std::filesystem::current_path("/");
 }
 
 }  // namespace

@@ -6,32 +6,23 @@
 
 #include "fitter/kora/h/kora_msg.h"
 #include "tests/fitter/kora/debug_lines.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
 // Works in an empty directory of its own and reads the debug lines.
 class KORA_OFILE_TEST : public testing::Test {
 protected:
-    KORA_OFILE_TEST() {
-        std::string scratch = testing::TempDir() + "kora_ofile_XXXXXX";
-        std::filesystem::current_path(mkdtemp(scratch.data()));
-    }
-    ~KORA_OFILE_TEST() override {
-        const std::filesystem::path scratch = std::filesystem::current_path();
-        std::filesystem::current_path("/");
-        std::filesystem::remove_all(scratch);
-    }
+    KORA_OFILE_TEST() { std::filesystem::current_path(m_folder.path()); }
+    ~KORA_OFILE_TEST() override { std::filesystem::current_path("/"); }
 
     static std::string write(const char* dir, const std::string& text, KORA_MSG* msg = nullptr) {
         KORA_OFILE file(dir, "top", "v", msg);
         file.m_file << text;
         return file.get_path();
     }
-    static std::string read(const char* path) {
-        std::ifstream file(path);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
 
+    SCRATCH_FOLDER m_folder;
     DEBUG_LINES m_lines;
 };
 
@@ -43,7 +34,8 @@ TEST_F(KORA_OFILE_TEST, never_overwrites) {
                                         "Closed file vdump/top.v."}));
     EXPECT_EQ(write("vdump", "second"), "vdump/top_0.v");
     EXPECT_EQ(write("vdump", "third"), "vdump/top_1.v");
-    EXPECT_EQ(read("vdump/top.v") + read("vdump/top_0.v") + read("vdump/top_1.v"), "firstsecondthird");
+    EXPECT_EQ(m_folder.read("vdump/top.v") + m_folder.read("vdump/top_0.v") + m_folder.read("vdump/top_1.v"),
+              "firstsecondthird");
     EXPECT_EQ(write(nullptr, "here"), "top.v");
     EXPECT_EQ(write(nullptr, "here"), "top_0.v");
 }

@@ -3,6 +3,7 @@
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
+#include "host/atoms/cdb_lutmask.h"
 #include "host/common/hdb.h"
 #include "host/fitter/fitcc_design.h"
 #include "ktl/ktl_bool_vector.h"

@@ -4,6 +4,7 @@
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
+#include "host/atoms/cdb_lutmask.h"
 #include "host/common/gen.h"
 #include "host/fitter/kora_labmgr_interface.h"
 #include "host/timing/pti.h"

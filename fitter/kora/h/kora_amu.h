@@ -7,18 +7,16 @@
 #include <vector>
 
 #include "fitter/kora/h/kora_ctree.h"
-#include "fitter/kora/h/kora_tdb_delay.h"
 #include "host/atoms/amm.h"
-#include "host/atoms/cdb_lutmask.h"
-#include "host/atoms/cga.h"
-#include "host/common/db_ports.h"
 
+class CDB_LUTMASK;
 class KORA_TDB_API;
 class KSYM;
 class KTL_BOOL_VECTOR;
 class PTI_DEM;
 class TDB_EDGE;
 class TDB_NODE;
+struct KORA_TDB_CELL_DELAY;
 
 // The description of one input link, with the timing node that drove it and its global-signal type,
 // so that a reconnection finds the same again.

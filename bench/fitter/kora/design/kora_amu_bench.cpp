@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/fitter/kora/design/kora_bench_design.h"
+#include "host/atoms/cdb_lutmask.h"
 #include "host/atoms/cga.h"
 
 namespace {

@@ -2,6 +2,7 @@
 // be undone is shown by random ones, in kora_undo_test.cpp.
 #include <gmock/gmock.h>
 
+#include "host/atoms/cdb_lutmask.h"
 #include "host/atoms/cga.h"
 #include "host/common/cfg.h"
 #include "host/common/gen.h"

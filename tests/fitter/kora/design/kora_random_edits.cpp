@@ -5,6 +5,7 @@
 #include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_tdb_api.h"
+#include "host/atoms/cdb_lutmask.h"
 #include "host/common/gen.h"
 #include "host/common/hdb.h"
 #include "host/common/khd.h"

@@ -45,14 +45,14 @@ KORA_AMU::~KORA_AMU() {
     // The design view may be gone already: only host objects are used here.
     kora_require(!is_tracking_enabled(), "!is_tracking_enabled()");
     kora_require(m_deleted_nodes.empty(), "m_deleted_nodes.empty()");
-    delete m_ctree;
+    m_ctree.reset();
     m_amu->finish();
     m_amu->set_mode(true);
 }
 
 KORA_CTREE* KORA_AMU::ctree() {
-    if (!m_ctree) m_ctree = new KORA_CTREE;
-    return m_ctree;
+    if (!m_ctree) m_ctree = std::make_unique<KORA_CTREE>();
+    return m_ctree.get();
 }
 
 bool KORA_AMU::is_tracking_enabled() const {

@@ -41,9 +41,9 @@ KORA_TDB_API::KORA_TDB_API(CDB_ATOM_NETLIST* netlist, KORA_STRATEGY_TYPE stage)
     CMP_FACADE* cmp = env->get_cmp();
     AMM_ATOM_MOD_UTILITY* amu = env->get_algorithm_independent_amu();
     m_tdc_incr = TDC_INCR::create_tdc_incr(netlist, m_tdb_netlist, cmp);
-    m_anno = new KORA_ANNO(stage);
-    m_tracker = new KORA_TRACKER(m_tdb_netlist);
-    m_delay_annotator = new PTI_DELAY_ANNOTATOR(cmp);
+    m_anno = std::make_unique<KORA_ANNO>(stage);
+    m_tracker = std::make_unique<KORA_TRACKER>(m_tdb_netlist);
+    m_delay_annotator = std::make_unique<PTI_DELAY_ANNOTATOR>(cmp);
 
     const bool is_ble_stage = stage == KORA_POST_APL_BLE || stage == KORA_PRE_APL_BLE;
     if (m_use_tdc_taint) {
@@ -51,7 +51,7 @@ KORA_TDB_API::KORA_TDB_API(CDB_ATOM_NETLIST* netlist, KORA_STRATEGY_TYPE stage)
         m_deletion_observer = std::make_unique<DELETION_OBSERVER>(m_new_atoms, amu);
     } else if (is_ble_stage ||
                (cfg_is_on("kora_u2b2_all_stage", true) && !SNAPBUILD_OP::is_recompile_place_fixup_kora())) {
-        m_seen = new AMM_ATOM_ATTR_SPARSE<int>("seen", amu);
+        m_seen = std::make_unique<AMM_ATOM_ATTR_SPARSE<int>>("seen", amu);
     }
     m_dont_touch = new AMM_ATOM_ATTR_SPARSE<TIMING_DONT_TOUCH_REASON>("Timing Dont-touch", amu);
     collect_timing_dont_touch_atoms(netlist);
@@ -64,16 +64,12 @@ KORA_TDB_API::KORA_TDB_API(CDB_ATOM_NETLIST* netlist, KORA_STRATEGY_TYPE stage)
 
 KORA_TDB_API::~KORA_TDB_API() {
     if (m_seen) {
-        run_full_u2b2(m_seen);
-        delete m_seen;
+        run_full_u2b2(m_seen.get());
     } else {
         update_timing_graph();
     }
-    delete m_anno;
     delete m_tdc_incr;
-    delete m_tracker;
     delete m_dont_touch;
-    delete m_delay_annotator;
 }
 
 // Has the host write the delays of all atoms that the engine made.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -165,7 +166,7 @@ private:
 
     KORA_TDB_API* m_tdb_api = nullptr;      // the design view's
     AMM_ATOM_MOD_UTILITY* m_amu = nullptr;  // the host's
-    KORA_CTREE* m_ctree = nullptr;          // owned
+    std::unique_ptr<KORA_CTREE> m_ctree;    // null until it is asked for
     PTI_DEM* m_dem = nullptr;               // the host's; null: no pin rotation
     std::unordered_set<CDB_ATOM_NODE*> m_deleted_nodes;
     std::unordered_map<CDB_ATOM_OTERM*, int> m_global_types;

@@ -205,7 +205,9 @@ public:
 
     TDB_NETLIST* m_tdb_netlist = nullptr;  // the host's; never null
     TDC_INCR* m_tdc_incr = nullptr;        // owned
-    bool m_use_tdc_taint = false;          // taint mode; the edit layer asks it before each edit
+    // Atoms that timing forbids to change; owned, filled once, at construction.
+    AMM_ATOM_ATTR_SPARSE<TIMING_DONT_TOUCH_REASON>* m_dont_touch = nullptr;
+    bool m_use_tdc_taint = false;  // taint mode; the edit layer asks it before each edit
 
 private:
     KORA_TDB_API(const KORA_TDB_API&) = delete;
@@ -223,10 +225,10 @@ private:
                                       const WNS_MAP& map) const;
     int get_node_real_slack(TDB_NODE* node) const;
 
-    KORA_ANNO* m_anno = nullptr;                       // owned
-    AMM_ATOM_ATTR_SPARSE<int>* m_seen = nullptr;       // owned; atoms whose cells the gateway built
-    KORA_TRACKER* m_tracker = nullptr;                 // owned
-    PTI_DELAY_ANNOTATOR* m_delay_annotator = nullptr;  // owned
+    std::unique_ptr<KORA_ANNO> m_anno;
+    std::unique_ptr<AMM_ATOM_ATTR_SPARSE<int>> m_seen;  // atoms whose cells the gateway built
+    std::unique_ptr<KORA_TRACKER> m_tracker;
+    std::unique_ptr<PTI_DELAY_ANNOTATOR> m_delay_annotator;
     std::map<int, CDB_ATOM_NODE*> m_changed_req_flops;
     std::vector<int> m_comb_max_delays;
 
@@ -239,10 +241,6 @@ private:
     bool m_report_fmax_per_phase = false;
     bool m_no_show_fmax = false;
     bool m_disable_incr_timing_for_taint = false;
-
-public:
-    // Atoms that timing forbids to change; filled once, at construction.
-    AMM_ATOM_ATTR_SPARSE<TIMING_DONT_TOUCH_REASON>* m_dont_touch = nullptr;  // owned
 };
 
 void kora_run_sta_tcl_cmd(const char* cmd);

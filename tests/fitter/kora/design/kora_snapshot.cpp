@@ -66,6 +66,13 @@ void describe_input(CDB_ATOM_ITERM* iterm, const std::string& atom, const TDC_WN
     describe_delays(node, name, facts);
 }
 
+// A register keeps its clock while it waits for its deletion.
+bool is_used(const CDB_ATOM_OTERM* oterm) {
+    return std::ranges::any_of(oterm->fanout(CDB_TRAVERSE::LOCAL), [](const CDB_ATOM_ITERM* load) {
+        return !KORA_AMU::Get()->is_deleted_node(load->get_my_node());
+    });
+}
+
 void describe_atom(CDB_ATOM_NODE* atom, const TDC_WNS_MAP& wns, KORA_SNAPSHOT& facts) {
     const KORA_DESIGN* design = KORA_DESIGN::Get();
     const std::string name = "atom " + std::to_string(atom->get_id());
@@ -78,7 +85,7 @@ void describe_atom(CDB_ATOM_NODE* atom, const TDC_WNS_MAP& wns, KORA_SNAPSHOT& f
     if (atom->is_ff()) facts[name + " pulse width"] = join(KORA_DESIGN::get_pulse_width(atom).get());
     for (CDB_ATOM_ITERM* iterm : atom->iterms()) describe_input(iterm, name, wns, facts);
     for (CDB_ATOM_OTERM* oterm : atom->oterms()) {
-        if (!oterm->has_fanout(CDB_TRAVERSE::LOCAL)) continue;
+        if (!is_used(oterm)) continue;
         const std::string output = name + " output " + std::to_string(oterm->get_port_type()) + "[" +
                                    std::to_string(oterm->get_port_index()) + "]";
         const KORA_TDB_API* timing = design->m_tdb_api;

@@ -101,11 +101,9 @@ bool FITTER_HOST::build_labs() {
     FITTER_LAB_BUILDER builder(m_parts->device, m_parts->design, m_parts->lab_mgr);
     const int left_over = builder.build(m_parts->env.get_chip_db_entry()->get_atom_netlist());
     if (left_over > 0) {
-        MSG_E message(nullptr);
-        message.set_id(170196);
-        message.fill_args("The device's LABs have no room for %1!d! of the design's cells/FITTER_LABS_FULL",
-                          left_over);
-        message.post();
+        msg_post<MSG_E>(170196,
+                        "The device's LABs have no room for %1!d! of the design's cells/FITTER_LABS_FULL",
+                        left_over);
     }
     annotate_delays(m_parts->env.get_chip_db_entry());
     return left_over == 0;

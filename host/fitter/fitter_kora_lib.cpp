@@ -10,11 +10,8 @@ bool FITTER_KORA_LIB::open(const std::string& path) {
         find_function("_Z17kora_unit_run_cmdPKc", m_run_cmd)) {
         return true;
     }
-    MSG_E message(nullptr);
-    message.set_id(170195);
-    message.fill_args("Can't load the physical optimization library: %1!s!/FITTER_KORA_LIB_NOT_LOADED",
-                      dlerror());
-    message.post();
+    msg_post<MSG_E>(170195, "Can't load the physical optimization library: %1!s!/FITTER_KORA_LIB_NOT_LOADED",
+                    dlerror());
     close();
     return false;
 }

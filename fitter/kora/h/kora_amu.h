@@ -37,7 +37,9 @@ public:
 //
 // Most edits have an untracked twin of the same name with the suffix _nt, which records nothing;
 // undo and redo run only twins. Atoms and terminals deleted while a marker lives stay in the
-// netlist, disconnected, until their record becomes final.
+// netlist, disconnected, until their record becomes final; so do new atoms whose creation was undone.
+// Who walks the netlist meanwhile must pass over them (is_deleted_node): they may be freed before an
+// edit of theirs is undone.
 class KORA_AMU {
 public:
     // One edit layer lives from Init, after that of the design view, to Delete.
@@ -77,8 +79,8 @@ public:
     CDB_ATOM_OTERM* dup_oterm_nt(CDB_ATOM_OTERM* oterm, const std::vector<CDB_ATOM_ITERM*>& loads);
     void dup_oterm_commit(CDB_ATOM_OTERM* oterm, CDB_ATOM_OTERM* copy, bool keep);
 
-    // Deletion. A terminal must be disconnected and no clock; an atom must drive nothing. Walks over the
-    // netlist meet atoms whose deletion is pending: deleting one again does nothing.
+    // Deletion. A terminal must be disconnected and no clock; an atom must drive nothing. Deleting an
+    // atom again does nothing.
     void delete_iterm(CDB_ATOM_ITERM* iterm);
     void delete_iterm_nt(CDB_ATOM_ITERM* iterm);
     void delete_node(CDB_ATOM_NODE* atom);

@@ -136,10 +136,10 @@ LBLK_ALE* FITTER_LABMGR::get_ale(int lab, int ale) {
 }
 
 void FITTER_LABMGR::create_lab_database(int count) {
-    for (MEMBER& member : m_members) {
+    m_members.for_each([](MEMBER& member) {
         member.lab = -1;
         member.slot = -1;
-    }
+    });
     m_lab_at.clear();
     m_labs = std::vector<LAB>(std::max(count, 0));
 }
@@ -181,17 +181,17 @@ int FITTER_LABMGR::get_rotation_mode(CDB_ATOM_NODE* lut, bool& count_lut_sources
 void FITTER_LABMGR::delete_atom_callback(CDB_ATOM_NODE* atom) {
     remove_atom_from_lab(atom);
     const unsigned id = atom->get_id();
-    if (id < m_members.size()) m_members[id].is_locked = false;
+    m_members.erase(id);
     m_slm_data.erase(id);
     m_disabled_inputs.erase(m_disabled_inputs.lower_bound({id, INT_MIN, INT_MIN}),
                             m_disabled_inputs.lower_bound({id + 1, INT_MIN, INT_MIN}));
 }
 
 FITTER_LABMGR::MEMBER FITTER_LABMGR::find_member(const CDB_ATOM_NODE* atom) const {
-    return atom->get_id() < m_members.size() ? m_members[atom->get_id()] : MEMBER();
+    const MEMBER* member = m_members.find(atom->get_id());
+    return member ? *member : MEMBER();
 }
 
 FITTER_LABMGR::MEMBER& FITTER_LABMGR::get_member(const CDB_ATOM_NODE* atom) {
-    if (atom->get_id() >= m_members.size()) m_members.resize(atom->get_id() + 1);
-    return m_members[atom->get_id()];
+    return m_members.make(atom->get_id());
 }

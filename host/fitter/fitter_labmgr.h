@@ -9,6 +9,7 @@
 #include "host/common/gen.h"
 #include "host/fitter/kora_labmgr_interface.h"
 #include "host/fitter/lblk_lab.h"
+#include "ktl/ktl_id_table.h"
 
 // The host's LAB manager. Hears of deleted atoms itself and forgets them.
 class FITTER_LABMGR : public KORA_LABMGR_INTERFACE, private AMM_CALLBACK_INTERFACE {
@@ -78,7 +79,7 @@ private:
     MEMBER& get_member(const CDB_ATOM_NODE* atom);        // makes room for it
 
     std::vector<LAB> m_labs;
-    std::vector<MEMBER> m_members;                // by atom id
+    KTL_ID_TABLE<MEMBER> m_members;               // by atom id
     std::unordered_map<long long, int> m_lab_at;  // grid point to the LAB that was put there last
     std::set<INPUT_KEY> m_disabled_inputs;        // inputs with the dedicated-disable mark
     std::unordered_map<unsigned, std::vector<KSYM>> m_slm_data;  // by atom id

@@ -25,21 +25,19 @@ struct MOVABLE {
 
 std::vector<MOVABLE> find_movable_registers(const TDB_NETLIST& graph, const TDC_TIMES& times) {
     std::vector<MOVABLE> registers;
-    for (unsigned id = 0; id < graph.get_node_count(); ++id) {
-        const TDB_NODE* keeper = graph.get_node(id);
-        if (!keeper || !keeper->is_keeper() || keeper->get_cell()->get_kind() != TDB_NETLIST_CELL::REGISTER)
-            continue;
-        if (keeper->get_cell()->get_atom()->get_phys_impl() == DEV_PHYS_IMPL_TEPA) continue;
-        const TDB_EDGE_ITER clock_edge = keeper->begin_clock_edges();
-        if (!clock_edge) continue;
+    graph.for_each_node([&](const TDB_NODE& keeper) {
+        if (!keeper.is_keeper() || keeper.get_cell()->get_kind() != TDB_NETLIST_CELL::REGISTER) return;
+        if (keeper.get_cell()->get_atom()->get_phys_impl() == DEV_PHYS_IMPL_TEPA) return;
+        const TDB_EDGE_ITER clock_edge = keeper.begin_clock_edges();
+        if (!clock_edge) return;
         int period = INT_MAX;
         for (const int clock : times.get_clocks(*(*clock_edge)->get_src_node())) {
             period = std::min(period, times.get_period(clock));
         }
-        if (period == INT_MAX) continue;
+        if (period == INT_MAX) return;
         const int skew = (*clock_edge)->get_max_delay();
         registers.push_back({*clock_edge, period / 2, skew, skew});
-    }
+    });
     return registers;
 }
 
@@ -83,11 +81,10 @@ std::pair<std::int64_t, int> get_score(const TDC_TIMES& times) {
 }  // namespace
 
 void RTM_UTILITY::prepare() {
-    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
-        const TDB_NODE* node = m_graph.get_node(id);
-        if (!node || !node->is_keeper()) continue;
-        for (TDB_EDGE_ITER i = node->begin_clock_edges(); i; ++i) set_skew(**i, 0);
-    }
+    m_graph.for_each_node([](const TDB_NODE& node) {
+        if (!node.is_keeper()) return;
+        for (TDB_EDGE_ITER i = node.begin_clock_edges(); i; ++i) set_skew(**i, 0);
+    });
 }
 
 void RTM_UTILITY::compute_skews() {

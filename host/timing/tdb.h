@@ -7,8 +7,10 @@
 #include <unordered_map>
 #include <vector>
 
+#include "host/timing/tdb_node_table.h"
 #include "host/timing/tdb_slots.h"
 #include "ktl/ktl_callback.h"
+#include "ktl/ktl_id_table.h"
 
 // The timing graph: a cell for each atom, a node for each of its terminals, edges with delays
 // in picoseconds through the cells and along the connections.
@@ -27,6 +29,16 @@ class TDB_NETLIST_CELL;
 class TDB_NODE;
 
 constexpr unsigned TDB_NO_ID = 0xFFFFFFFF;
+
+// An id that is none where all bits are zero: so reads the memory that deleted nodes gave back.
+class TDB_ID {
+public:
+    TDB_ID(unsigned id = TDB_NO_ID) : m_inverted(~id) {}
+    operator unsigned() const { return ~m_inverted; }
+
+private:
+    unsigned m_inverted;
+};
 
 enum TDB_MAXMIN { TDB_MAXIMUM = 0, TDB_MINIMUM = 1 };
 
@@ -167,9 +179,9 @@ private:
     unsigned m_id = TDB_NO_ID;
     unsigned m_src = TDB_NO_ID;
     unsigned m_dst = TDB_NO_ID;
-    unsigned m_next_fanin = TDB_NO_ID;
-    unsigned m_next_fanout = TDB_NO_ID;
-    unsigned m_prev_fanout = TDB_NO_ID;
+    TDB_ID m_next_fanin;
+    TDB_ID m_next_fanout;
+    TDB_ID m_prev_fanout;
     KIND m_kind = INTERCONNECT;
     std::uint8_t m_flags = 0;
     // Rise to rise, rise to fall, fall to rise, fall to fall; only the first and the last count
@@ -178,8 +190,8 @@ private:
     int m_min[4] = {};
 };
 
-// An input, an output, or a buried node of a cell.
-class TDB_NODE {
+// An input, an output, or a buried node of a cell. All zeros = deleted.
+class alignas(64) TDB_NODE {
 public:
     unsigned get_id() const { return m_id; }  // TDB_NO_ID once deleted
 
@@ -216,17 +228,18 @@ public:
 
 private:
     friend class TDB_NETLIST;
-    enum ROLE : std::uint8_t { INPUT, OUTPUT, BURIED };
+    enum ROLE : std::uint8_t { BURIED, INPUT, OUTPUT };
 
     TDB_NETLIST* m_netlist = nullptr;
     TDB_NETLIST_CELL* m_cell = nullptr;
     void* m_terminal = nullptr;  // an input or output terminal, by role
-    unsigned m_id = TDB_NO_ID;
+    TDB_ID m_id;
     unsigned m_flags = 0;
-    unsigned m_first_fanin = TDB_NO_ID;
-    unsigned m_first_fanout = TDB_NO_ID;
-    unsigned m_last_fanout = TDB_NO_ID;
+    TDB_ID m_first_fanin;
+    TDB_ID m_first_fanout;
+    TDB_ID m_last_fanout;
     unsigned m_fanout_size = 0;
+    int m_level = 0;
     std::uint16_t m_port_type = 0;
     std::uint16_t m_port_index = 0;
     std::uint16_t m_slot = 0;  // of the terminal, which orders the nodes of a cell
@@ -261,15 +274,15 @@ private:
     std::vector<unsigned> m_node_ids;
     int m_input_count = 0;
     int m_output_count = 0;
-    unsigned m_atom_id = 0;  // 0 = no cell
+    unsigned m_atom_id = 0;
     std::uint8_t m_registered_levels = 0;
     KIND m_kind = OTHER;
     CDB_ATOM_NODE* m_atom = nullptr;            // null once the cell is being deleted
     const HDB_INSTANCE_NAME* m_name = nullptr;  // outlives the atom
 };
 
-// The graph. Nodes, edges and cells belong to it and keep their address; a deleted node can still
-// be read while no ids are used again.
+// The graph. Nodes, edges and cells belong to it and keep their address. No node id is used again, and
+// a deleted node can still be read.
 class TDB_NETLIST : public KTL::CALLBACK_MGR_BASE {
 public:
     TDB_NETLIST();
@@ -278,8 +291,12 @@ public:
     // Slots, free ones included; null for a free slot and for an id beyond the count.
     unsigned get_node_count() const { return m_nodes.size(); }
     unsigned get_edge_count() const { return m_edges.size(); }
+    unsigned get_live_node_count() const { return m_pages.get_node_count(); }
     TDB_NODE* get_node(unsigned id) const;
     TDB_EDGE* get_edge(unsigned id) const;
+    // Calls call(TDB_NODE&) for every node, by id. After long runs most slots are free: this skips them.
+    template <class CALL>
+    void for_each_node(const CALL& call) const;
 
     // Null when there is none.
     TDB_NETLIST_CELL* get_cell_from_atom_node_id(unsigned atom_id) const;
@@ -300,8 +317,7 @@ public:
     void delete_node(TDB_NODE* node);
     void delete_cell(TDB_NETLIST_CELL* cell);
 
-    // Given the netlist of its atoms, the graph remembers the delays of parted connections and gives out no
-    // node id twice; null ends it.
+    // Given the netlist of its atoms, the graph remembers the delays of parted connections; null ends it.
     void set_remembering(const CDB_ATOM_NETLIST* netlist);
 
     // What changed since the last time: the slots of nodes at the ends of new, changed and deleted
@@ -309,10 +325,14 @@ public:
     struct CHANGES {
         std::vector<unsigned> nodes;
         std::vector<unsigned> edges;
-        bool is_structural = false;  // more than delays
+        std::vector<unsigned> empty_pages;  // of tables by node id: can be cleared
+        bool is_structural = false;         // more than delays
     };
     bool has_changes() const { return !m_changes.nodes.empty(); }
     CHANGES take_changes();
+    void clear_pages(const CHANGES& changes);  // once they were worked in
+
+    int& get_level(unsigned node) const { return m_nodes[node].m_level; }  // kept by TDC_LEVELS
 
     TDB_LONG_FANOUT* get_long_fanout(const TDB_NODE& node) const;  // null while it has few loads
 
@@ -334,12 +354,11 @@ private:
     void unlink_fanout(TDB_EDGE& edge);
     unsigned find_edge_before(const TDB_NODE& src, unsigned dst) const;
 
-    TDB_SLOTS<TDB_NODE> m_nodes;
+    TDB_NODE_TABLE<TDB_NODE> m_nodes;
+    TDB_NODE_PAGES m_pages;
     TDB_SLOTS<TDB_EDGE> m_edges;
-    TDB_SLOTS<TDB_NETLIST_CELL> m_cells;  // by atom id
+    KTL_ID_TABLE<TDB_NETLIST_CELL> m_cells;  // by atom id
     std::vector<unsigned> m_free_edges;
-    std::vector<unsigned> m_free_nodes;
-    std::vector<unsigned> m_retired_nodes;       // free once nothing is remembered any more
     std::unique_ptr<TDB_DELAY_MEMORY> m_memory;  // null while nothing is remembered
     std::unordered_map<unsigned, std::unique_ptr<TDB_LONG_FANOUT>> m_long_fanouts;  // by node
     CHANGES m_changes;
@@ -354,6 +373,12 @@ inline TDB_EDGE* TDB_NETLIST::get_edge(unsigned id) const {
     if (id >= m_edges.size()) return nullptr;
     TDB_EDGE& edge = m_edges[id];
     return edge.m_id == TDB_NO_ID ? nullptr : &edge;
+}
+template <class CALL>
+void TDB_NETLIST::for_each_node(const CALL& call) const {
+    m_pages.for_each_id([&](unsigned id) {
+        if (TDB_NODE* node = get_node(id)) call(*node);
+    });
 }
 inline bool TDB_NETLIST_CELL::has_keeper() const {
     return m_kind == REGISTER || m_kind == MEMORY || (m_kind == MAC && m_registered_levels != 0);

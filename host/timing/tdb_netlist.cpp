@@ -40,9 +40,7 @@ TDB_NETLIST::TDB_NETLIST() : CALLBACK_MGR_BASE(TDB_CALLBACK_TYPE_COUNT) {}
 TDB_NETLIST::~TDB_NETLIST() = default;
 
 TDB_NETLIST_CELL* TDB_NETLIST::get_cell_from_atom_node_id(unsigned atom_id) const {
-    if (atom_id >= m_cells.size()) return nullptr;
-    TDB_NETLIST_CELL& cell = m_cells[atom_id];
-    return cell.m_atom_id == 0 ? nullptr : &cell;
+    return m_cells.find(atom_id);
 }
 
 TDB_NODE* TDB_NETLIST::get_tdb_node_from_oterm(CDB_ATOM_OTERM* oterm) const {
@@ -80,8 +78,7 @@ void TDB_NETLIST::tell(TDB_CALLBACK_TYPE type, void (TDB_CALLBACK_INTERFACE::*ca
 }
 
 TDB_NETLIST_CELL* TDB_NETLIST::create_cell(CDB_ATOM_NODE* atom) {
-    m_cells.grow_to(atom->get_id() + 1);
-    TDB_NETLIST_CELL& cell = m_cells[atom->get_id()];
+    TDB_NETLIST_CELL& cell = m_cells.make(atom->get_id());
     cell.m_atom_id = atom->get_id();
     cell.m_kind = get_cell_kind(*atom);
     cell.m_atom = atom;
@@ -92,21 +89,15 @@ TDB_NETLIST_CELL* TDB_NETLIST::create_cell(CDB_ATOM_NODE* atom) {
 void TDB_NETLIST::delete_cell(TDB_NETLIST_CELL* cell) {
     cell->m_atom = nullptr;
     while (!cell->m_node_ids.empty()) delete_node(&m_nodes[cell->m_node_ids.back()]);
-    *cell = TDB_NETLIST_CELL();
+    m_cells.erase(cell->m_atom_id);
 }
 
 TDB_NODE* TDB_NETLIST::create_node(TDB_NETLIST_CELL* cell, CDB_ATOM_ITERM* iterm, CDB_ATOM_OTERM* oterm) {
-    unsigned id = m_nodes.size();
-    if (m_free_nodes.empty()) {
-        m_nodes.grow_to(id + 1);
-    } else {
-        id = m_free_nodes.back();
-        m_free_nodes.pop_back();
-    }
+    const unsigned id = m_nodes.size();
+    if (id == TDB_NO_ID) MSG_INTERNAL_ERROR::report("id != TDB_NO_ID", "TDB", __FILE__, __LINE__);
+    m_nodes.grow_to(id + 1);
+    m_pages.add(id);
     TDB_NODE& node = m_nodes[id];
-    const bool is_changed = node.m_is_changed;
-    node = TDB_NODE();
-    node.m_is_changed = is_changed;
     node.m_netlist = this;
     node.m_cell = cell;
     node.m_id = id;
@@ -165,14 +156,11 @@ void TDB_NETLIST::delete_node(TDB_NODE* node) {
     node->m_cell = nullptr;
     node->m_terminal = nullptr;
     node->m_id = TDB_NO_ID;
-    (m_memory ? m_retired_nodes : m_free_nodes).push_back(id);
+    m_pages.remove(id);
 }
 
 void TDB_NETLIST::set_remembering(const CDB_ATOM_NETLIST* netlist) {
     m_memory = netlist ? std::make_unique<TDB_DELAY_MEMORY>(*netlist) : nullptr;
-    if (netlist) return;
-    m_free_nodes.insert(m_free_nodes.end(), m_retired_nodes.begin(), m_retired_nodes.end());
-    m_retired_nodes.clear();
 }
 
 TDB_EDGE::KIND TDB_NETLIST::get_edge_kind(const TDB_NODE& from, const TDB_NODE& to,
@@ -235,7 +223,7 @@ void TDB_NETLIST::delete_edge(TDB_EDGE* edge) {
 }
 
 void TDB_NETLIST::set_edge_source(TDB_EDGE* edge, TDB_NODE* source) {
-    const unsigned new_src = source ? source->m_id : TDB_NO_ID;
+    const unsigned new_src = source ? source->get_id() : TDB_NO_ID;
     if (edge->m_src == new_src) return;
     tell(TDB_CALLBACK_EDGE_SWAP_SRC_NODE, &TDB_CALLBACK_INTERFACE::tdb_callback_edge_swap_src_node, edge,
          source, this);
@@ -279,7 +267,12 @@ void TDB_NETLIST::note_change(const TDB_EDGE& edge) {
 
 TDB_NETLIST::CHANGES TDB_NETLIST::take_changes() {
     for (const unsigned id : m_changes.nodes) m_nodes[id].m_is_changed = false;
+    m_changes.empty_pages = m_pages.take_empty_pages(m_nodes.size());
     return std::exchange(m_changes, {});
+}
+
+void TDB_NETLIST::clear_pages(const CHANGES& changes) {
+    for (const unsigned page : changes.empty_pages) m_nodes.clear_page(page);
 }
 
 // Clock edges first, then by source.
@@ -289,13 +282,13 @@ void TDB_NETLIST::link_fanin(TDB_EDGE& edge) {
         const bool b_is_clock = b.m_kind == TDB_EDGE::CLOCK;
         return a_is_clock != b_is_clock ? a_is_clock : a.m_src < b.m_src;
     };
-    unsigned* link = &m_nodes[edge.m_dst].m_first_fanin;
+    TDB_ID* link = &m_nodes[edge.m_dst].m_first_fanin;
     while (*link != TDB_NO_ID && is_before(m_edges[*link], edge)) link = &m_edges[*link].m_next_fanin;
     edge.m_next_fanin = std::exchange(*link, edge.m_id);
 }
 
 void TDB_NETLIST::unlink_fanin(TDB_EDGE& edge) {
-    unsigned* link = &m_nodes[edge.m_dst].m_first_fanin;
+    TDB_ID* link = &m_nodes[edge.m_dst].m_first_fanin;
     while (*link != edge.m_id) link = &m_edges[*link].m_next_fanin;
     *link = edge.m_next_fanin;
 }
@@ -306,7 +299,7 @@ void TDB_NETLIST::link_fanout(TDB_EDGE& edge) {
     if (edge.m_src == TDB_NO_ID) return;
     TDB_NODE& src = m_nodes[edge.m_src];
     edge.m_prev_fanout = find_edge_before(src, edge.m_dst);
-    unsigned& link =
+    TDB_ID& link =
         edge.m_prev_fanout == TDB_NO_ID ? src.m_first_fanout : m_edges[edge.m_prev_fanout].m_next_fanout;
     edge.m_next_fanout = std::exchange(link, edge.m_id);
     (edge.m_next_fanout == TDB_NO_ID ? src.m_last_fanout : m_edges[edge.m_next_fanout].m_prev_fanout) =

@@ -169,10 +169,9 @@ void TDC_INCR_ENGINE::get_crit_range_nodes(int range, std::vector<std::pair<TDB_
 
 void TDC_INCR_ENGINE::get_timing_endpoints(std::vector<TDB_NODE*>& out) {
     m_times.update();
-    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
-        TDB_NODE* node = m_graph.get_node(id);
-        if (node && node->is_end_point()) out.push_back(node);
-    }
+    m_graph.for_each_node([&](TDB_NODE& node) {
+        if (node.is_end_point()) out.push_back(&node);
+    });
 }
 
 int TDC_INCR_ENGINE::get_node_margin(TDB_NODE* node, const TDC_WNS_MAP& map, bool update) {

@@ -6,7 +6,6 @@ void TDC_LEVELS::rebuild() {
     m_loops.clear();
     m_loop_of.clear();
     m_left_out.clear();
-    m_levels.grow_to(m_graph.get_node_count());
     if (!compute_levels()) {
         find_loops();
         compute_levels();
@@ -39,13 +38,13 @@ bool TDC_LEVELS::compute_levels() {
     };
     std::vector<STEP> path;
     const auto enter = [&](const UNIT& unit) {
-        for (std::size_t i = 0; i < unit.size(); ++i) m_levels[unit[i]] = OPEN;
+        for (std::size_t i = 0; i < unit.size(); ++i) m_graph.get_level(unit[i]) = OPEN;
         path.push_back({unit, 0, 0, m_graph.get_node(unit.first())->begin_fanin()});
     };
-    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) m_levels[id] = NOT_SEEN;
-    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
-        if (!m_graph.get_node(id) || m_levels[id] != NOT_SEEN) continue;
-        enter(get_unit(id));
+    bool is_loop_met = false;
+    const auto walk_from = [&](const TDB_NODE& node) {
+        if (is_loop_met || m_graph.get_level(node.get_id()) != NOT_SEEN) return;
+        enter(get_unit(node.get_id()));
         while (!path.empty()) {
             STEP& step = path.back();
             if (!step.next) {
@@ -54,7 +53,7 @@ bool TDC_LEVELS::compute_levels() {
                     continue;
                 }
                 for (std::size_t i = 0; i < step.unit.size(); ++i)
-                    m_levels[step.unit[i]] = step.level + int(i);
+                    m_graph.get_level(step.unit[i]) = step.level + int(i);
                 path.pop_back();
                 continue;
             }
@@ -64,27 +63,31 @@ bool TDC_LEVELS::compute_levels() {
                 continue;
             }
             const UNIT src = get_unit(edge.get_src_node_id());
-            if (m_levels[src.last()] == OPEN) return false;
-            if (m_levels[src.last()] == NOT_SEEN) {
+            if (m_graph.get_level(src.last()) == OPEN) {
+                is_loop_met = true;
+                return;
+            }
+            if (m_graph.get_level(src.last()) == NOT_SEEN) {
                 enter(src);  // and back to this edge
             } else {
-                step.level = std::max(step.level, m_levels[src.last()] + 1);
+                step.level = std::max(step.level, m_graph.get_level(src.last()) + 1);
                 ++step.next;
             }
         }
-    }
-    return true;
+    };
+    m_graph.for_each_node([this](const TDB_NODE& node) { m_graph.get_level(node.get_id()) = NOT_SEEN; });
+    m_graph.for_each_node(walk_from);
+    return !is_loop_met;
 }
 
 // Within a level by id: neighbours in memory then follow each other in a sweep.
 void TDC_LEVELS::sort_nodes() {
     std::vector<std::size_t> starts;  // of the levels in the order, and its end
-    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
-        if (!m_graph.get_node(id)) continue;
-        const std::size_t level = m_levels[id];
+    m_graph.for_each_node([&](const TDB_NODE& node) {
+        const std::size_t level = m_graph.get_level(node.get_id());
         if (starts.size() < level + 2) starts.resize(level + 2, 0);
         ++starts[level + 1];
-    }
+    });
     for (std::size_t level = 1; level < starts.size(); ++level) starts[level] += starts[level - 1];
 
     m_sections.clear();
@@ -97,83 +100,83 @@ void TDC_LEVELS::sort_nodes() {
         }
     }
     m_order.resize(starts.empty() ? 0 : starts.back());
-    for (unsigned id = 0; id < m_graph.get_node_count(); ++id) {
-        if (m_graph.get_node(id)) m_order[starts[m_levels[id]]++] = id;
-    }
+    m_graph.for_each_node(
+        [&](const TDB_NODE& node) { m_order[starts[m_graph.get_level(node.get_id())]++] = node.get_id(); });
 }
 
 // Finds the strongly connected groups with one walk, again with a stack of its own.
 void TDC_LEVELS::find_loops() {
-    constexpr int NOT_SEEN = 0;
+    struct STATE {
+        int number;    // in the order of the walk; 0 = not seen
+        int lowest;    // number that the node leads back to
+        TDB_ID group;  // named after one of its nodes
+        int size;      // of the group that is named after this node
+    };
     struct STEP {
         unsigned node;
         TDB_EDGE_ITER next;
     };
-    const unsigned count = m_graph.get_node_count();
-    std::vector<int> number(count, NOT_SEEN);
-    std::vector<int> lowest(count, 0);  // number that the node leads back to
-    std::vector<unsigned> group(count, TDB_NO_ID);
+    KTL_ID_TABLE<STATE> states;  // by node
     std::vector<unsigned> open_groups;
     std::vector<STEP> path;
     int last_number = 0;
 
     const auto enter = [&](unsigned node) {
-        number[node] = lowest[node] = ++last_number;
+        states[node].number = states[node].lowest = ++last_number;
         open_groups.push_back(node);
         path.push_back({node, m_graph.get_node(node)->begin_fanout()});
     };
-    for (unsigned start = 0; start < count; ++start) {
-        if (!m_graph.get_node(start) || number[start] != NOT_SEEN) continue;
-        enter(start);
+    m_graph.for_each_node([&](const TDB_NODE& node) { states.make(node.get_id()); });
+    m_graph.for_each_node([&](const TDB_NODE& start) {
+        if (states[start.get_id()].number != 0) return;
+        enter(start.get_id());
         while (!path.empty()) {
             const unsigned node = path.back().node;
+            STATE& state = states[node];
             if (path.back().next) {
                 const TDB_EDGE& edge = **path.back().next;
                 ++path.back().next;
-                const unsigned dst = edge.get_dst_node_id();
+                const STATE& dst = states[edge.get_dst_node_id()];
                 if (edge.is_at_keeper()) continue;
-                if (number[dst] == NOT_SEEN) {
-                    enter(dst);
-                } else if (group[dst] == TDB_NO_ID) {
-                    lowest[node] = std::min(lowest[node], number[dst]);
+                if (dst.number == 0) {
+                    enter(edge.get_dst_node_id());
+                } else if (dst.group == TDB_NO_ID) {
+                    state.lowest = std::min(state.lowest, dst.number);
                 }
                 continue;
             }
             path.pop_back();
             if (!path.empty()) {
-                int& before = lowest[path.back().node];
-                before = std::min(before, lowest[node]);
+                int& before = states[path.back().node].lowest;
+                before = std::min(before, state.lowest);
             }
-            if (lowest[node] != number[node]) continue;
-            while (group[node] == TDB_NO_ID) {
-                group[open_groups.back()] = node;
+            if (state.lowest != state.number) continue;
+            while (state.group == TDB_NO_ID) {
+                states[open_groups.back()].group = node;
                 open_groups.pop_back();
+                ++state.size;
             }
         }
-    }
-    // A group is named after one of its nodes. Single nodes are no loops.
-    std::vector<int> sizes(count, 0);
-    for (unsigned id = 0; id < count; ++id) {
-        if (group[id] != TDB_NO_ID) ++sizes[group[id]];
-    }
+    });
     std::unordered_map<unsigned, unsigned> loops;  // by group
-    for (unsigned id = 0; id < count; ++id) {
-        if (group[id] == TDB_NO_ID || sizes[group[id]] == 1) continue;
-        const auto [loop, is_new] = loops.try_emplace(group[id], m_loops.size());
+    m_graph.for_each_node([&](const TDB_NODE& node) {
+        const unsigned id = node.get_id();
+        const unsigned group = states[id].group;
+        if (states[group].size == 1) return;  // single nodes are no loops
+        const auto [loop, is_new] = loops.try_emplace(group, m_loops.size());
         if (is_new) m_loops.emplace_back();
         m_loops[loop->second].push_back(id);
         m_loop_of[id] = loop->second;
-        for (TDB_EDGE_ITER i = m_graph.get_node(id)->begin_fanout(); i; ++i) {
+        for (TDB_EDGE_ITER i = node.begin_fanout(); i; ++i) {
             const unsigned dst = (*i)->get_dst_node_id();
-            if (!(*i)->is_at_keeper() && group[dst] == group[id] && dst <= id)
+            if (!(*i)->is_at_keeper() && states[dst].group == group && dst <= id)
                 m_left_out.insert((*i)->get_id());
         }
-    }
+    });
 }
 
 bool TDC_LEVELS::regard(const TDB_NETLIST::CHANGES& changes) {
     m_order.clear();
-    m_levels.grow_to(m_graph.get_node_count());
     if (has_loop()) {
         for (const unsigned id : changes.nodes) {
             if (m_loop_of.contains(id)) return false;
@@ -184,7 +187,7 @@ bool TDC_LEVELS::regard(const TDB_NETLIST::CHANGES& changes) {
     std::vector<unsigned> edges;
     std::unordered_set<unsigned> ignored;
     const auto goes_up = [this](const TDB_EDGE& edge) {
-        return m_levels[edge.get_src_node_id()] < m_levels[edge.get_dst_node_id()];
+        return m_graph.get_level(edge.get_src_node_id()) < m_graph.get_level(edge.get_dst_node_id());
     };
     for (const unsigned id : changes.edges) {
         const TDB_EDGE* edge = m_graph.get_edge(id);
@@ -206,13 +209,13 @@ bool TDC_LEVELS::raise_from(const TDB_EDGE& edge, const std::unordered_set<unsig
     std::priority_queue<ENTRY, std::vector<ENTRY>, std::greater<ENTRY>> queue;
     const unsigned source = edge.get_src_node_id();
     const auto raise = [&](const UNIT& unit, int level) {
-        const int rise = level - m_levels[unit.first()];
+        const int rise = level - m_graph.get_level(unit.first());
         if (rise <= 0) return;
-        queue.push({m_levels[unit.first()], unit.first()});
-        for (std::size_t i = 0; i < unit.size(); ++i) m_levels[unit[i]] += rise;
+        queue.push({m_graph.get_level(unit.first()), unit.first()});
+        for (std::size_t i = 0; i < unit.size(); ++i) m_graph.get_level(unit[i]) += rise;
     };
     if (edge.get_dst_node_id() == source) return false;
-    raise(get_unit(edge.get_dst_node_id()), m_levels[source] + 1);
+    raise(get_unit(edge.get_dst_node_id()), m_graph.get_level(source) + 1);
     while (!queue.empty()) {
         const UNIT unit = get_unit(queue.top().second);
         queue.pop();
@@ -220,7 +223,7 @@ bool TDC_LEVELS::raise_from(const TDB_EDGE& edge, const std::unordered_set<unsig
             for (TDB_EDGE_ITER i = m_graph.get_node(unit[member])->begin_fanout(); i; ++i) {
                 if (!counts(**i) || (!ignored.empty() && ignored.contains((*i)->get_id()))) continue;
                 if ((*i)->get_dst_node_id() == source) return false;
-                raise(get_unit((*i)->get_dst_node_id()), m_levels[unit.last()] + 1);
+                raise(get_unit((*i)->get_dst_node_id()), m_graph.get_level(unit.last()) + 1);
             }
         }
     }

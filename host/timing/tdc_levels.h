@@ -19,7 +19,7 @@ class TDC_LEVELS {
 public:
     explicit TDC_LEVELS(const TDB_NETLIST& graph) : m_graph(graph) {}
 
-    int operator[](unsigned node) const { return node < m_levels.size() ? m_levels[node] : 0; }
+    int operator[](unsigned node) const { return m_graph.get_level(node); }
 
     // Computes all levels anew.
     void rebuild();
@@ -71,7 +71,6 @@ private:
     bool raise_from(const TDB_EDGE& edge, const std::unordered_set<unsigned>& ignored);
 
     const TDB_NETLIST& m_graph;
-    TDB_SLOTS<int> m_levels;
     std::vector<unsigned> m_order;  // nodes by level, then id, as of the last rebuild
     std::vector<SECTION> m_sections;
     std::vector<std::vector<unsigned>> m_loops;        // nodes of each, by id

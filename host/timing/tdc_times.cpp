@@ -29,7 +29,8 @@ bool TDC_TIMES::equals(const ENTRY& head, const std::vector<TDC_TIME>& times) {
 }
 
 void TDC_TIMES::store(ENTRY& head, const std::vector<TDC_TIME>& times) {
-    head.time = times.empty() ? TDC_TIME{-1, {0, 0}} : times[0];
+    head.is_set = !times.empty();
+    head.time = times.empty() ? TDC_TIME() : times[0];
     if (times.size() < 2 && !head.next) return;
 
     const std::lock_guard lock(m_pool_mutex);
@@ -60,14 +61,9 @@ void TDC_TIMES::compute_all(bool is_order_good) {
     if (!is_order_good) m_levels.rebuild();
     m_records.grow_to(m_graph.get_node_count());
     m_slack_orders.clear();
-    for (unsigned id = 0; id < m_records.size(); ++id) {
-        const TDB_NODE* node = m_graph.get_node(id);
-        if (m_records[id].is_end_point || (node && node->is_end_point())) touch(id);
-        if (node) continue;
-        store(m_records[id].arrival, {});
-        store(m_records[id].tail, {});
-        m_records[id].leads_to_clock_input = false;
-    }
+    m_graph.for_each_node([this](const TDB_NODE& node) {
+        if (m_records[node.get_id()].is_end_point || node.is_end_point()) touch(node.get_id());
+    });
     spread_clocks();
 
     m_levels.sweep(true, [this, times = TDC_GATHERED()](unsigned id) mutable {
@@ -91,11 +87,22 @@ void TDC_TIMES::compute_all(bool is_order_good) {
     m_needs_full_update = false;
 }
 
-void TDC_TIMES::spread_clocks() {
-    for (unsigned id = 0; id < m_records.size(); ++id) {
-        m_records[id].clocks = 0;
-        m_records[id].is_clock_source = false;
+void TDC_TIMES::forget_deleted(const TDB_NETLIST::CHANGES& changes) {
+    for (const unsigned id : changes.nodes) {
+        if (m_graph.get_node(id)) continue;
+        store(m_records[id].arrival, {});  // the entries are used again
+        store(m_records[id].tail, {});
+        m_records[id] = RECORD();
     }
+    for (const unsigned page : changes.empty_pages) m_records.clear_page(page);
+    m_graph.clear_pages(changes);
+}
+
+void TDC_TIMES::spread_clocks() {
+    m_graph.for_each_node([this](const TDB_NODE& node) {
+        m_records[node.get_id()].clocks = 0;
+        m_records[node.get_id()].is_clock_source = false;
+    });
     std::vector<unsigned> reached;
     for (int id = 0; id < get_clock_count(); ++id) {
         const CLOCK& clock = m_clocks[id];
@@ -125,10 +132,17 @@ void TDC_TIMES::spread_clocks() {
 void TDC_TIMES::work_in_changes() {
     const TDB_NETLIST::CHANGES changes = m_graph.take_changes();
     // Beyond some share of the design, a sweep over all of it is faster.
-    if (m_needs_full_update || changes.nodes.size() > m_graph.get_node_count() / 100 + 100) {
-        return compute_all(!changes.is_structural && m_levels.can_sweep());
+    if (m_needs_full_update || changes.nodes.size() > m_graph.get_live_node_count() / 100 + 100) {
+        compute_all(!changes.is_structural && m_levels.can_sweep());
+    } else if (changes.is_structural && !m_levels.regard(changes)) {
+        compute_all(false);
+    } else {
+        compute_around(changes);
     }
-    if (changes.is_structural && !m_levels.regard(changes)) return compute_all(false);
+    forget_deleted(changes);
+}
+
+void TDC_TIMES::compute_around(const TDB_NETLIST::CHANGES& changes) {
     m_records.grow_to(m_graph.get_node_count());
     for (const unsigned id : changes.nodes) {
         const TDB_NODE* node = m_graph.get_node(id);

@@ -74,10 +74,11 @@ private:
     // The times of a node for its clocks, in the order of their ids. Most nodes have one: the first
     // stands in the node's record, the others in a pool.
     struct ENTRY {
-        TDC_TIME time = {-1, {0, 0}};  // clock -1: none
+        TDC_TIME time = {};
+        bool is_set = false;  // of the first one: the node has times
         ENTRY* next = nullptr;
     };
-    struct alignas(64) RECORD {
+    struct alignas(64) RECORD {  // all zeros: nothing is known
         ENTRY arrival;
         ENTRY tail;
         unsigned clocks = 0;  // that reach the node: one of m_clock_sets
@@ -115,16 +116,18 @@ private:
     unsigned get_clock_set(const std::vector<int>& clocks);
     unsigned unite(unsigned clocks, unsigned others);
 
-    static const ENTRY* get_first(const ENTRY& head) { return head.time.clock < 0 ? nullptr : &head; }
+    static const ENTRY* get_first(const ENTRY& head) { return head.is_set ? &head : nullptr; }
     static bool equals(const ENTRY& head, const std::vector<TDC_TIME>& times);
     void store(ENTRY& head, const std::vector<TDC_TIME>& times);
 
     // Full update
     void compute_all(bool is_order_good);
+    void forget_deleted(const TDB_NETLIST::CHANGES& changes);
     void spread_clocks();
 
     // Incremental update
     void work_in_changes();
+    void compute_around(const TDB_NETLIST::CHANGES& changes);
     void queue_forward(unsigned node);
     void queue_backward(unsigned node);
     void queue_around_keeper(const TDB_NODE& keeper);
@@ -142,7 +145,7 @@ private:
     bool m_needs_full_update = true;
     bool m_is_fresh_analysis = false;  // one for comparison only, which leaves the graph alone
 
-    TDB_SLOTS<RECORD> m_records;  // by node
+    TDB_NODE_TABLE<RECORD> m_records;
     TDB_SLOTS<ENTRY> m_pool;
     ENTRY* m_free_entries = nullptr;  // chained by next
     std::mutex m_pool_mutex;          // a full update stores times on several threads

@@ -46,20 +46,20 @@ bool TDC_TIMES::equals_fresh_analysis() const {
     fresh.compute_all(false);
 
     std::vector<TDC_TIME> arrivals, tails;
-    for (unsigned id = 0; id < m_records.size(); ++id) {
-        const TDB_NODE* node = m_graph.get_node(id);
-        if (!node) continue;
-        const RECORD& other = fresh.m_records[id];
+    bool is_equal = true;
+    m_graph.for_each_node([&](const TDB_NODE& node) {
+        const RECORD& record = m_records[node.get_id()];
+        const RECORD& other = fresh.m_records[node.get_id()];
         arrivals.clear();
         tails.clear();
         for (const ENTRY* i = get_first(other.arrival); i; i = i->next) arrivals.push_back(i->time);
         for (const ENTRY* i = get_first(other.tail); i; i = i->next) tails.push_back(i->time);
-        if (!equals(m_records[id].arrival, arrivals) || !equals(m_records[id].tail, tails)) return false;
-        if (get_clocks(*node) != fresh.get_clocks(*node)) return false;
-    }
+        is_equal = is_equal && equals(record.arrival, arrivals) && equals(record.tail, tails) &&
+                   get_clocks(node) == fresh.get_clocks(node);
+    });
     const auto is_filled = [](const auto& entry) { return !entry.second.empty(); };
     std::map<PAIR, SLACK_ORDER> orders;
     std::copy_if(m_slack_orders.begin(), m_slack_orders.end(), std::inserter(orders, orders.end()),
                  is_filled);
-    return orders == fresh.m_slack_orders;
+    return is_equal && orders == fresh.m_slack_orders;
 }

@@ -213,11 +213,16 @@ void KORA_ANNO::write_edge(TDB_EDGE* edge, const KORA_TDB_4_DELAY& delays, bool 
 }
 
 KORA_TDB_4_DELAY KORA_ANNO::get_delta(const TDB_NODE* node) const {
-    return node->get_id() < m_deltas.size() ? m_deltas[node->get_id()] : KORA_TDB_4_DELAY();
+    const auto delta = m_deltas.find(node->get_id());
+    return delta == m_deltas.end() ? KORA_TDB_4_DELAY() : delta->second;
 }
 
 KORA_TDB_4_DELAY& KORA_ANNO::delta_of(const TDB_NODE* node) {
-    if (node->get_id() >= m_deltas.size()) m_deltas.resize(node->get_id() + 1);
+    // Edits that are tried and undone leave those of their nodes behind.
+    if (m_deltas.size() >= m_next_clean_up) {
+        std::erase_if(m_deltas, [this](const auto& entry) { return !m_tdb_netlist->get_node(entry.first); });
+        m_next_clean_up = 2 * m_deltas.size() + 1000;
+    }
     return m_deltas[node->get_id()];
 }
 
@@ -258,8 +263,7 @@ void KORA_ANNO::clear_edge_deltas(CDB_ATOM_NODE* atom) {
     if (!m_use_curr_anno) return;
     const TDB_NETLIST_CELL* cell = m_tdb_netlist->get_cell_from_atom_node_id(atom->get_id());
     for (int i = 0; cell && i < cell->get_input_count(); ++i) {
-        const TDB_NODE* node = m_tdb_netlist->get_node(cell->get_node_ids()[i]);
-        if (node && node->get_id() < m_deltas.size()) m_deltas[node->get_id()] = {};
+        m_deltas.erase(cell->get_node_ids()[i]);
     }
 }
 

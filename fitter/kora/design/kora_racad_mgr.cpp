@@ -104,12 +104,11 @@ void KORA_RACAD_MGR::remove_racad_skews() {
 }
 
 void KORA_RACAD_MGR::save_clock_skews(SKEWS& skews, const char*) {
-    for (unsigned id = 0; id < m_tdb_netlist->get_node_count(); ++id) {
-        const TDB_NODE* node = m_tdb_netlist->get_node(id);
-        if (!node || !node->is_keeper()) continue;
-        for (TDB_EDGE_ITER i = node->begin_clock_edges(); i; ++i)
+    m_tdb_netlist->for_each_node([&](const TDB_NODE& node) {
+        if (!node.is_keeper()) return;
+        for (TDB_EDGE_ITER i = node.begin_clock_edges(); i; ++i)
             skews[int((*i)->get_id())] = get_edge_delays(*i);
-    }
+    });
 }
 
 void KORA_RACAD_MGR::restore_clock_skews(const SKEWS& skews, const char* label) {

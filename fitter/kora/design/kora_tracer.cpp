@@ -11,13 +11,7 @@
 
 namespace {
 
-constexpr int NOT_COMPUTED = -1;
-constexpr int IN_PROGRESS = -2;  // met again: the edge closes a loop and does not count
-
-int& entry(std::vector<int>& table, unsigned id) {
-    if (id >= table.size()) table.resize(id + 1, NOT_COMPUTED);
-    return table[id];
-}
+constexpr int IN_PROGRESS = -1;  // met again: the edge closes a loop and does not count
 
 CDB_ATOM_NODE* get_driving_register(const TDB_NODE* node) {
     CDB_ATOM_NODE* atom = node->get_oterm() ? node->get_oterm()->get_my_node() : nullptr;
@@ -34,7 +28,7 @@ void KORA_TRACER::get_post_dfs_nodes(std::vector<TDB_NODE*>& out, int limit, con
     if (cuts_by_margin) m_tdb_api->increm_update_timing();
     std::vector<TDB_NODE*> endpoints;
     m_tdb_api->get_timing_endpoints(endpoints);  // may make nodes
-    std::vector<bool> visited(m_tdb_netlist->get_node_count());
+    KTL_ID_TABLE<bool> visited;                  // by node
 
     struct FRAME {
         TDB_NODE* node;
@@ -42,8 +36,8 @@ void KORA_TRACER::get_post_dfs_nodes(std::vector<TDB_NODE*>& out, int limit, con
     };
     std::vector<FRAME> stack;
     const auto enter = [&](TDB_NODE* node) {
-        if (node->is_keeper() || visited[node->get_id()]) return;
-        visited[node->get_id()] = true;
+        if (node->is_keeper() || visited.find(node->get_id())) return;
+        visited.make(node->get_id());
         if (cuts_by_margin && limit < m_tdb_api->get_node_min_margin(node, *map, true)) return;
         stack.push_back({node, node->begin_fanin()});
     };
@@ -92,7 +86,7 @@ void KORA_TRACER::get_changed_req_flops(const std::set<int>& changed,
     }
 }
 
-int KORA_TRACER::get_comb_depth(TDB_NODE* start, std::vector<int>& depths) {
+int KORA_TRACER::get_comb_depth(TDB_NODE* start, KTL_ID_TABLE<int>& depths) {
     if (start->is_keeper()) return 0;
     struct FRAME {
         TDB_NODE* node;
@@ -101,24 +95,25 @@ int KORA_TRACER::get_comb_depth(TDB_NODE* start, std::vector<int>& depths) {
     };
     std::vector<FRAME> stack;
     const auto enter = [&](TDB_NODE* node) {
-        entry(depths, node->get_id()) = IN_PROGRESS;
+        depths.make(node->get_id()) = IN_PROGRESS;
         stack.push_back({node, node->begin_fanin(), 0});
     };
-    if (entry(depths, start->get_id()) == NOT_COMPUTED) enter(start);
+    if (!depths.find(start->get_id())) enter(start);
     while (!stack.empty()) {
         FRAME& frame = stack.back();
         if (!frame.next_fanin) {
-            entry(depths, frame.node->get_id()) = frame.depth;
+            depths[frame.node->get_id()] = frame.depth;
             stack.pop_back();
             continue;
         }
         TDB_NODE* source = (*frame.next_fanin)->get_src_node();
         if (source && !m_tdb_api->is_node_in_clock_network(source)) {
-            const int source_depth = source->is_keeper() ? 0 : entry(depths, source->get_id());
-            if (source_depth == NOT_COMPUTED) {
+            const int* known_depth = depths.find(source->get_id());
+            if (!known_depth && !source->is_keeper()) {
                 enter(source);  // this edge comes again when the source is done
                 continue;
             }
+            const int source_depth = known_depth ? *known_depth : 0;
             // Only edges through cells count.
             if (source_depth != IN_PROGRESS) {
                 frame.depth = std::max(frame.depth, source_depth + (source->get_iterm() ? 1 : 0));
@@ -126,11 +121,11 @@ int KORA_TRACER::get_comb_depth(TDB_NODE* start, std::vector<int>& depths) {
         }
         ++frame.next_fanin;
     }
-    return entry(depths, start->get_id());
+    return depths[start->get_id()];
 }
 
 void KORA_TRACER::show_endpoint_depth_histogram() {
-    std::vector<int> depths(m_tdb_netlist->get_node_count(), NOT_COMPUTED);
+    KTL_ID_TABLE<int> depths;
     std::map<int, int> histogram;
     std::vector<TDB_NODE*> endpoints;
     m_tdb_api->get_timing_endpoints(endpoints);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/timing/tdc.h"
+#include "ktl/ktl_id_table.h"
 
 class CDB_ATOM_NODE;
 class CDB_ATOM_OTERM;
@@ -25,8 +26,8 @@ public:
     // Registers, by atom id, that launch paths through the changed nodes.
     void get_changed_req_flops(const std::set<int>& changed, std::map<int, CDB_ATOM_NODE*>& registers);
 
-    // Logic levels in front of a node. The table holds -1 for nodes not computed yet.
-    int get_comb_depth(TDB_NODE* node, std::vector<int>& depths);
+    // Logic levels in front of a node. The table keeps those computed before, by node id.
+    int get_comb_depth(TDB_NODE* node, KTL_ID_TABLE<int>& depths);
     void show_endpoint_depth_histogram();
 
     // LUTs and registers behind the atoms that drive other kinds, walking through registers.

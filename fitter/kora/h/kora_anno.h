@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -81,9 +82,10 @@ private:
 
     TDB_NETLIST* m_tdb_netlist = nullptr;                                            // the host's
     std::unique_ptr<CSU_TABLE_TIMING_MODEL<CSU_ATOM_NETLIST_TYPES>> m_timing_model;  // stage 16 only
-    PTI_DEM* m_pti_dem = nullptr;                            // the host's; may be null
-    std::map<std::pair<GRID_POINT, GRID_POINT>, int> m_fdi;  // exact delays between two points
-    std::vector<KORA_TDB_4_DELAY> m_deltas;                  // by node id; zeros beyond the end
+    PTI_DEM* m_pti_dem = nullptr;                             // the host's; may be null
+    std::map<std::pair<GRID_POINT, GRID_POINT>, int> m_fdi;   // exact delays between two points
+    std::unordered_map<unsigned, KORA_TDB_4_DELAY> m_deltas;  // by node id; zeros for others
+    std::size_t m_next_clean_up = 1000;                       // deltas at which those of dead nodes go
     int m_family = 0;
     int m_max_intra_lab = 0;
     int m_talvi_lut_input = -1;

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+// Memory for a table by node id. No id is used twice, and each edit that is tried and undone leaves
+// deleted nodes behind: so their pages give the memory back, and a long run costs address space only.
+class TDB_NODE_MEMORY {
+public:
+    static constexpr unsigned PAGE_SIZE = 4096;     // bytes
+    static constexpr unsigned PART_SIZE = 1 << 22;  // also
+
+    void* operator[](unsigned part) const { return m_parts[part]; }
+    unsigned get_part_count() const { return unsigned(m_parts.size()); }
+    void add_part();                // all zeros
+    static void clear(void* page);  // which is all zeros again, and no memory until it is written
+
+private:
+    struct FREE {
+        void operator()(void* memory) const;
+    };
+    std::vector<std::unique_ptr<void, FREE>> m_owned;
+    std::vector<void*> m_parts;  // in these, from the first page boundary on
+};
+
+// Nodes, or what is known of them, in entries that keep their address and are all zeros at first.
+template <class T>
+class TDB_NODE_TABLE {
+public:
+    T& operator[](unsigned id) const { return static_cast<T*>(m_memory[id / PART_NODES])[id % PART_NODES]; }
+    unsigned size() const { return m_size; }
+    void grow_to(unsigned size) {
+        while (m_memory.get_part_count() * std::size_t(PART_NODES) < size) m_memory.add_part();
+        m_size = size;
+    }
+    void clear_page(unsigned page) { TDB_NODE_MEMORY::clear(&(*this)[page * PAGE_NODES]); }
+
+    static constexpr unsigned PAGE_NODES = TDB_NODE_MEMORY::PAGE_SIZE / 64;
+
+private:
+    static_assert(sizeof(T) == 64);
+    static constexpr unsigned PART_NODES = TDB_NODE_MEMORY::PART_SIZE / sizeof(T);
+
+    TDB_NODE_MEMORY m_memory;
+    unsigned m_size = 0;
+};
+
+// Which pages of such tables have nodes.
+class TDB_NODE_PAGES {
+public:
+    static constexpr unsigned SIZE = TDB_NODE_MEMORY::PAGE_SIZE / 64;  // nodes
+
+    void add(unsigned id);
+    void remove(unsigned id);
+    unsigned get_node_count() const { return m_node_count; }
+    // The pages that lost their last node since the last time, and are complete.
+    std::vector<unsigned> take_empty_pages(unsigned id_count);
+
+    // Calls call(id) for every id of the pages that have nodes, ascending.
+    template <class CALL>
+    void for_each_id(const CALL& call) const {
+        for (const auto& [page, count] : m_counts) {
+            for (unsigned id = page * SIZE; id < (page + 1) * SIZE; ++id) call(id);
+        }
+    }
+
+private:
+    std::map<unsigned, unsigned> m_counts;  // by page; none for a page without nodes
+    std::vector<unsigned> m_empty_pages;
+    unsigned m_node_count = 0;
+};

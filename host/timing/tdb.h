@@ -319,6 +319,7 @@ public:
 
     // Given the netlist of its atoms, the graph remembers the delays of parted connections; null ends it.
     void set_remembering(const CDB_ATOM_NETLIST* netlist);
+    TDB_DELAY_MEMORY* get_memory() const { return m_memory.get(); }
 
     // What changed since the last time: the slots of nodes at the ends of new, changed and deleted
     // edges, deleted nodes among them, and new edges. A slot may stand for something else by now.

@@ -12,12 +12,14 @@ void TDB_DELAY_MEMORY::remember(const TDB_EDGE& edge) {
     if (m_delays.size() >= m_next_clean_up) {
         const TDB_NETLIST& graph = edge.get_netlist();
         std::erase_if(m_delays, [&](const auto& entry) {
-            return !graph.get_node(entry.first.src) || !graph.get_node(entry.first.dst);
+            return entry.second.history < m_first_needed || !graph.get_node(entry.first.src) ||
+                   !graph.get_node(entry.first.dst);
         });
-        m_next_clean_up = std::max(m_next_clean_up, 2 * m_delays.size());
+        m_next_clean_up = std::max(MIN_SIZE, 2 * m_delays.size());
     }
     DELAYS& delays = m_delays[key];
     edge.get_4_delays(delays.max_rise, delays.min_rise, delays.max_fall, delays.min_fall);
+    delays.history = m_history;
 }
 
 bool TDB_DELAY_MEMORY::recall(TDB_EDGE& edge) const {

@@ -16,6 +16,10 @@ public:
     void remember(const TDB_EDGE& edge);
     bool recall(TDB_EDGE& edge) const;  // false, and the edge is unchanged, when nothing is known
 
+    // What is known by now serves no undo any more, once the graph has followed all edits up to here.
+    void end_history() { ++m_history; }
+    void follow_edits() { m_first_needed = m_history; }
+
 private:
     struct PLACE {
         int lab = -1;
@@ -36,12 +40,17 @@ private:
     };
     struct DELAYS {
         int max_rise, min_rise, max_fall, min_fall;
+        unsigned history;  // in which the connection was parted
     };
+
+    static constexpr std::size_t MIN_SIZE = 4096;
 
     bool get_place(const TDB_NODE* node, PLACE& place) const;
     bool get_key(const TDB_EDGE& edge, KEY& key) const;
 
     const CDB_ATOM_NETLIST& m_netlist;
     std::unordered_map<KEY, DELAYS, HASH> m_delays;
-    std::size_t m_next_clean_up = 1 << 16;  // entries at which those of deleted nodes are dropped
+    std::size_t m_next_clean_up = MIN_SIZE;  // entries at which useless ones are dropped
+    unsigned m_history = 0;
+    unsigned m_first_needed = 0;
 };

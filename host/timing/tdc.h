@@ -199,4 +199,8 @@ public:
     virtual void delete_atom(CDB_ATOM_NODE* atom) = 0;
     virtual void delete_input(TDB_NODE* node, CDB_ATOM_ITERM* iterm) = 0;  // the node may be null
     virtual void node_delay_changed(TDB_NODE* destination) = 0;
+
+    // None of the edits up to here will be undone, so delays of connections that they parted can go: now, or
+    // after the next rebuild when the graph has not followed them all.
+    virtual void end_history(bool is_followed) = 0;
 };

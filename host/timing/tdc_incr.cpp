@@ -3,6 +3,7 @@
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/timing/pti.h"
 #include "host/timing/tdb_builder.h"
+#include "host/timing/tdb_delay_memory.h"
 #include "host/timing/tdc.h"
 #include "host/timing/tdc_times.h"
 
@@ -81,6 +82,7 @@ public:
     void delete_atom(CDB_ATOM_NODE* atom) override;
     void delete_input(TDB_NODE* node, CDB_ATOM_ITERM* iterm) override;
     void node_delay_changed(TDB_NODE*) override {}
+    void end_history(bool is_followed) override;
 
 private:
     // Up to which slack a pair's nodes are wanted, and what is taken off their slack for the answer.
@@ -344,6 +346,12 @@ void TDC_INCR_ENGINE::delete_atom(CDB_ATOM_NODE* atom) {
 void TDC_INCR_ENGINE::delete_input(TDB_NODE* node, CDB_ATOM_ITERM* iterm) {
     if (!node) node = m_graph.get_tdb_node_from_iterm(iterm);
     if (node) m_graph.delete_node(node);
+}
+
+void TDC_INCR_ENGINE::end_history(bool is_followed) {
+    m_graph.get_memory()->end_history();
+    if (is_followed && m_accessories.get_taint_manager()->tdc_reflects_atom_netlist_exactly())
+        m_graph.get_memory()->follow_edits();
 }
 
 }  // namespace

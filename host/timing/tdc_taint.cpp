@@ -1,5 +1,6 @@
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/timing/tdb_builder.h"
+#include "host/timing/tdb_delay_memory.h"
 #include "host/timing/tdc.h"
 
 void TDC_ATOM_NETLIST_TAINT_MANAGER::clear_report(unsigned atom_id) {
@@ -31,4 +32,5 @@ void TDC_ATOM_NETLIST_TAINT_MANAGER::rebuild() {
         }
     }
     m_reports.clear();
+    if (TDB_DELAY_MEMORY* memory = m_graph.get_memory()) memory->follow_edits();
 }

@@ -51,7 +51,8 @@ KORA_AMU::~KORA_AMU() {
 }
 
 KORA_CTREE* KORA_AMU::ctree() {
-    if (!m_ctree) m_ctree = std::make_unique<KORA_CTREE>();
+    if (!m_ctree)
+        m_ctree = std::make_unique<KORA_CTREE>([] { KORA_DESIGN::Get()->m_tdb_api->end_history(); });
     return m_ctree.get();
 }
 

@@ -13,7 +13,7 @@ struct KORA_CTREE_NODE {
     unsigned ref;            // nodes whose parent this is, markers here, and one if it is the current node
 };
 
-KORA_CTREE::KORA_CTREE() {
+KORA_CTREE::KORA_CTREE(std::function<void()> on_final) : m_on_final(std::move(on_final)) {
     set_curr_node(alloc_node(nullptr, nullptr));
 }
 
@@ -63,6 +63,7 @@ void KORA_CTREE::free_marker(KORA_CTREE_MARKER* marker) {
     m_last_id = 0;
     while (m_curr_node->parent) leave_curr_node();
     kora_require(is_empty(), "node->noref()");
+    m_on_final();
 }
 
 void KORA_CTREE::push_change(std::unique_ptr<KORA_CTREE_CHANGE> change) {

@@ -163,6 +163,10 @@ void KORA_TDB_API::update_clock_network() {
     m_tdc_incr->update_clock_network();
 }
 
+void KORA_TDB_API::end_history() {
+    m_tdc_incr->end_history(m_new_atoms.empty());
+}
+
 void KORA_TDB_API::require_no_pending_changes() const {
     kora_require(m_new_atoms.empty(), "m_new_atoms.empty()");
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <list>
 #include <memory>
 
@@ -29,7 +30,8 @@ struct KORA_CTREE_MARKER {
 // it to drop them.
 class KORA_CTREE {
 public:
-    KORA_CTREE();
+    // Calls on_final each time that edits have become final.
+    explicit KORA_CTREE(std::function<void()> on_final = [] {});
     ~KORA_CTREE();  // every marker must have been freed
     KORA_CTREE(const KORA_CTREE&) = delete;
     KORA_CTREE& operator=(const KORA_CTREE&) = delete;
@@ -57,6 +59,7 @@ private:
     void set_curr_node(KORA_CTREE_NODE* node);
     void leave_curr_node();
 
+    std::function<void()> m_on_final;
     std::list<KORA_CTREE_MARKER> m_markers;  // the live ones, oldest first
     KORA_CTREE_NODE* m_curr_node = nullptr;  // the state that the netlist is in; null only in the destructor
     unsigned m_num_nodes = 0;                // the root included

@@ -188,6 +188,7 @@ public:
 
     // Timing updates.
     void update_timing_graph();  // works in what taint mode has queued
+    void end_history();          // no edit up to here will be undone
     void full_update_timing(bool reannotate);
     void increm_update_timing();
     void set_preserve_tainting(bool on);

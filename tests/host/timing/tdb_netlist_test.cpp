@@ -88,6 +88,33 @@ TEST(TDB_NETLIST, deleted_node_stays_readable_and_its_id_unused) {
     EXPECT_FALSE(d.node(d.input(d.f, DB_DATAA))->begin_fanin());
 }
 
+// Their memory goes, but whoever kept a pointer may still ask them.
+TEST(TDB_NETLIST, thousands_of_deleted_nodes_stay_readable) {
+    NETLIST d;
+    d.start();
+    CDB_ATOM_ITERM* load = d.input(d.f, DB_DATAA);
+    const int slack = d.slack(d.out(d.a));
+    std::vector<TDB_NODE*> deleted;
+    for (int i = 0; i < 3000; ++i) {
+        deleted.push_back(d.node(load));
+        d.incr().delete_input(nullptr, load);
+        d.incr().connect(d.out(d.a), load);
+        if (i % 100 == 0) d.incr().get_wns_map();
+    }
+    EXPECT_EQ(d.slack(d.out(d.a)), slack);
+    EXPECT_TRUE(d.incr().check_slack());
+    for (const TDB_NODE* node : deleted) {
+        ASSERT_EQ(node->get_id(), TDB_NO_ID);
+        ASSERT_FALSE(node->begin_fanin() || node->begin_fanout() || node->begin_clock_edges());
+        ASSERT_FALSE(node->get_iterm() || node->get_oterm() || node->get_cell() || node->is_keeper());
+        ASSERT_EQ(node->get_string_name(0), "deleted_node");
+    }
+    int count = 0;
+    d.graph().for_each_node(
+        [&](const TDB_NODE& node) { count += d.graph().get_node(node.get_id()) == &node; });
+    EXPECT_EQ(count, int(d.graph().get_live_node_count()));
+}
+
 // An intermediate node between an output and its loads, as only odd graphs have it.
 TEST(TDB_NETLIST, intermediate_node) {
     NETLIST d;

@@ -24,32 +24,10 @@ private:
     std::vector<void*> m_parts;  // in these, from the first page boundary on
 };
 
-// Nodes, or what is known of them, in entries that keep their address and are all zeros at first.
-template <class T>
-class TDB_NODE_TABLE {
-public:
-    T& operator[](unsigned id) const { return static_cast<T*>(m_memory[id / PART_NODES])[id % PART_NODES]; }
-    unsigned size() const { return m_size; }
-    void grow_to(unsigned size) {
-        while (m_memory.get_part_count() * std::size_t(PART_NODES) < size) m_memory.add_part();
-        m_size = size;
-    }
-    void clear_page(unsigned page) { TDB_NODE_MEMORY::clear(&(*this)[page * PAGE_NODES]); }
-
-    static constexpr unsigned PAGE_NODES = TDB_NODE_MEMORY::PAGE_SIZE / 64;
-
-private:
-    static_assert(sizeof(T) == 64);
-    static constexpr unsigned PART_NODES = TDB_NODE_MEMORY::PART_SIZE / sizeof(T);
-
-    TDB_NODE_MEMORY m_memory;
-    unsigned m_size = 0;
-};
-
-// Which pages of such tables have nodes.
+// Which pages of tables by node id have nodes.
 class TDB_NODE_PAGES {
 public:
-    static constexpr unsigned SIZE = TDB_NODE_MEMORY::PAGE_SIZE / 64;  // nodes
+    static constexpr unsigned SIZE = 64;  // nodes
 
     void add(unsigned id);
     void remove(unsigned id);
@@ -69,4 +47,24 @@ private:
     std::map<unsigned, unsigned> m_counts;  // by page; none for a page without nodes
     std::vector<unsigned> m_empty_pages;
     unsigned m_node_count = 0;
+};
+
+// Nodes, or what is known of them, in entries that keep their address and are all zeros at first.
+template <class T>
+class TDB_NODE_TABLE {
+public:
+    T& operator[](unsigned id) const { return static_cast<T*>(m_memory[id / PART_NODES])[id % PART_NODES]; }
+    unsigned size() const { return m_size; }
+    void grow_to(unsigned size) {
+        while (m_memory.get_part_count() * std::size_t(PART_NODES) < size) m_memory.add_part();
+        m_size = size;
+    }
+    void clear_page(unsigned page) { TDB_NODE_MEMORY::clear(&(*this)[page * TDB_NODE_PAGES::SIZE]); }
+
+private:
+    static_assert(sizeof(T) * TDB_NODE_PAGES::SIZE == TDB_NODE_MEMORY::PAGE_SIZE);
+    static constexpr unsigned PART_NODES = TDB_NODE_MEMORY::PART_SIZE / sizeof(T);
+
+    TDB_NODE_MEMORY m_memory;
+    unsigned m_size = 0;
 };

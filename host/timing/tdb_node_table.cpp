@@ -2,6 +2,7 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <new>
 #include <utility>
@@ -23,21 +24,30 @@ void TDB_NODE_MEMORY::clear(void* page) {
 }
 
 void TDB_NODE_PAGES::add(unsigned id) {
-    ++m_counts.try_emplace(m_counts.end(), id / SIZE, 0)->second;
+    if (m_pages.empty() || m_pages.back().number != id / SIZE) m_pages.push_back({id / SIZE, 0});
+    ++m_pages.back().node_count;
     ++m_node_count;
 }
 
 void TDB_NODE_PAGES::remove(unsigned id) {
     --m_node_count;
-    const auto page = m_counts.find(id / SIZE);
-    if (--page->second > 0) return;
-    m_empty_pages.push_back(page->first);
-    m_counts.erase(page);
+    if (--find(id / SIZE).node_count == 0) m_empty_pages.push_back(id / SIZE);
+}
+
+TDB_NODE_PAGES::PAGE& TDB_NODE_PAGES::find(unsigned number) {
+    return *std::ranges::lower_bound(m_pages, number, {}, &PAGE::number);
 }
 
 std::vector<unsigned> TDB_NODE_PAGES::take_empty_pages(unsigned id_count) {
-    std::erase_if(m_empty_pages, [&](unsigned page) {
-        return (page + 1) * SIZE > id_count || m_counts.contains(page);  // more nodes will come, or have
+    std::erase_if(m_empty_pages, [&](unsigned number) {
+        return (number + 1) * SIZE > id_count ||
+               find(number).node_count > 0;  // more nodes will come, or have
     });
+    m_dead_count += m_empty_pages.size();
+    if (m_dead_count > m_pages.size() / 2) {
+        const unsigned last = m_pages.back().number;
+        std::erase_if(m_pages, [&](const PAGE& page) { return page.node_count == 0 && page.number != last; });
+        m_dead_count = 0;
+    }
     return std::exchange(m_empty_pages, {});
 }

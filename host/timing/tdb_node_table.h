@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <vector>
 
@@ -38,14 +37,21 @@ public:
     // Calls call(id) for every id of the pages that have nodes, ascending.
     template <class CALL>
     void for_each_id(const CALL& call) const {
-        for (const auto& [page, count] : m_counts) {
-            for (unsigned id = page * SIZE; id < (page + 1) * SIZE; ++id) call(id);
+        for (const PAGE& page : m_pages) {
+            for (unsigned i = 0; page.node_count > 0 && i < SIZE; ++i) call(page.number * SIZE + i);
         }
     }
 
 private:
-    std::map<unsigned, unsigned> m_counts;  // by page; none for a page without nodes
-    std::vector<unsigned> m_empty_pages;
+    struct PAGE {
+        unsigned number;
+        unsigned node_count;
+    };
+    PAGE& find(unsigned number);
+
+    std::vector<PAGE> m_pages;  // by number; empty ones go once they are many
+    std::size_t m_dead_count = 0;
+    std::vector<unsigned> m_empty_pages;  // candidates
     unsigned m_node_count = 0;
 };
 

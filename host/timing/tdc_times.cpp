@@ -62,7 +62,10 @@ void TDC_TIMES::compute_all(bool is_order_good) {
     m_records.grow_to(m_graph.get_node_count());
     m_slack_orders.clear();
     m_graph.for_each_node([this](const TDB_NODE& node) {
-        if (m_records[node.get_id()].is_end_point || node.is_end_point()) touch(node.get_id());
+        RECORD& record = m_records[node.get_id()];
+        if (record.is_end_point || node.is_end_point()) touch(node.get_id());
+        record.clocks = 0;
+        record.is_clock_source = false;
     });
     spread_clocks();
 
@@ -99,10 +102,6 @@ void TDC_TIMES::forget_deleted(const TDB_NETLIST::CHANGES& changes) {
 }
 
 void TDC_TIMES::spread_clocks() {
-    m_graph.for_each_node([this](const TDB_NODE& node) {
-        m_records[node.get_id()].clocks = 0;
-        m_records[node.get_id()].is_clock_source = false;
-    });
     std::vector<unsigned> reached;
     for (int id = 0; id < get_clock_count(); ++id) {
         const CLOCK& clock = m_clocks[id];

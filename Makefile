@@ -2,7 +2,7 @@
 # Both install what a new machine lacks. CMakePresets.json holds the build kinds below them.
 JOBS ?= $(shell nproc)
 
-.PHONY: run build test bench packages
+.PHONY: run build all test bench packages
 .DEFAULT_GOAL := build
 
 run: build
@@ -11,15 +11,18 @@ run: build
 
 build: packages
 	@cmake --preset release >/dev/null
+	@cmake --build --preset release --target fit map
+
+all: build
 	@cmake --build --preset release
 
-test: build
+test: all
 	ctest --preset release -j $(JOBS)
 	@cmake --preset sanitize >/dev/null
 	@cmake --build --preset sanitize
 	ctest --preset sanitize -j $(JOBS)
 
-bench: build
+bench: all
 	@for program in build/release/bin/bench_*; do $$program || exit 1; done
 
 packages:

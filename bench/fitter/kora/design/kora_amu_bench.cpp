@@ -2,7 +2,7 @@
 // edit touches, whatever the size of the design.
 #include <benchmark/benchmark.h>
 
-#include "bench/fitter/kora/design/kora_bench_design.h"
+#include "bench/fitter/kora/kora_bench_design.h"
 #include "host/atoms/cdb_lutmask.h"
 #include "host/atoms/cga.h"
 

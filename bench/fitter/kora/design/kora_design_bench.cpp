@@ -1,7 +1,7 @@
 // What inner loops ask the view, whose cost must not grow with the design, and its passes over all LABs.
 #include <benchmark/benchmark.h>
 
-#include "bench/fitter/kora/design/kora_bench_design.h"
+#include "bench/fitter/kora/kora_bench_design.h"
 
 namespace {
 

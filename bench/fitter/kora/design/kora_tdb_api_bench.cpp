@@ -2,7 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "bench/fitter/kora/design/kora_bench_design.h"
+#include "bench/fitter/kora/kora_bench_design.h"
 
 namespace {
 

@@ -12,9 +12,9 @@
 #include "host/samples/atom_sample.h"
 #include "host/simulate/atom_simulator.h"
 #include "ktl/ktl_bool_vector.h"
-#include "tests/fitter/kora/debug_lines.h"
-#include "tests/fitter/kora/design/kora_session.h"
-#include "tests/fitter/kora/design/kora_snapshot.h"
+#include "tests/fitter/kora/support/debug_lines.h"
+#include "tests/fitter/kora/support/kora_session.h"
+#include "tests/fitter/kora/support/kora_snapshot.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "host/fitter/snapbuild_op.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/kora_session.h"
 
 namespace {
 

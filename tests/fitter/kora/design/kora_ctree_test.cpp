@@ -6,7 +6,7 @@
 #include <random>
 
 #include "fitter/kora/h/kora_msg.h"
-#include "tests/fitter/kora/debug_lines.h"
+#include "tests/fitter/kora/support/debug_lines.h"
 
 namespace {
 

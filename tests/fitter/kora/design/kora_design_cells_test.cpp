@@ -12,7 +12,7 @@
 #include "host/fitter/fitcc_env.h"
 #include "host/fitter/fitter_labmgr.h"
 #include "host/samples/atom_design.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/kora_session.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include "host/fitter/fitter_labmgr.h"
 #include "host/samples/atom_design.h"
 #include "host/timing/rtm.h"
-#include "tests/fitter/kora/debug_lines.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/debug_lines.h"
+#include "tests/fitter/kora/support/kora_session.h"
 #include "tests/scratch_folder.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "host/fitter/dev_device.h"
 #include "host/fitter/fitcc_env.h"
 #include "host/samples/atom_design.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/kora_session.h"
 
 namespace {
 

@@ -11,9 +11,9 @@
 #include "host/fitter/snapbuild_op.h"
 #include "host/samples/atom_design.h"
 #include "host/simulate/atom_simulator.h"
-#include "tests/fitter/kora/debug_lines.h"
-#include "tests/fitter/kora/design/kora_session.h"
-#include "tests/fitter/kora/design/kora_snapshot.h"
+#include "tests/fitter/kora/support/debug_lines.h"
+#include "tests/fitter/kora/support/kora_session.h"
+#include "tests/fitter/kora/support/kora_snapshot.h"
 
 namespace {
 

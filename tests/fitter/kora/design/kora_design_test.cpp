@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "host/samples/atom_design.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/kora_session.h"
 
 namespace {
 

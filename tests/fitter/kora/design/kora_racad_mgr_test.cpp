@@ -5,7 +5,7 @@
 #include "host/common/cfg.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/kora_session.h"
 
 namespace {
 

@@ -12,8 +12,8 @@
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
 #include "host/timing/pti.h"
-#include "tests/fitter/kora/debug_lines.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/debug_lines.h"
+#include "tests/fitter/kora/support/kora_session.h"
 #include "tests/scratch_folder.h"
 
 namespace {

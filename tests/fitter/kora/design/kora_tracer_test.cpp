@@ -8,8 +8,8 @@
 #include "host/common/cfg.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
-#include "tests/fitter/kora/debug_lines.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/debug_lines.h"
+#include "tests/fitter/kora/support/kora_session.h"
 
 namespace {
 

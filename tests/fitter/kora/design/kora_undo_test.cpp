@@ -10,8 +10,8 @@
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
 #include "tests/fitter/kora/design/kora_random_edits.h"
-#include "tests/fitter/kora/design/kora_session.h"
-#include "tests/fitter/kora/design/kora_snapshot.h"
+#include "tests/fitter/kora/support/kora_session.h"
+#include "tests/fitter/kora/support/kora_snapshot.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "host/fitter/fitter_labmgr.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/kora_session.h"
 
 namespace {
 

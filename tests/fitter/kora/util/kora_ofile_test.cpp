@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "fitter/kora/h/kora_msg.h"
-#include "tests/fitter/kora/debug_lines.h"
+#include "tests/fitter/kora/support/debug_lines.h"
 #include "tests/scratch_folder.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "host/fitter/kora_labmgr_interface.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
-#include "tests/fitter/kora/design/kora_session.h"
+#include "tests/fitter/kora/support/kora_session.h"
 
 // A large placed design at a stage, with the engine's objects. All benchmarks of this program share the one
 // that was made last, since a process can have only one at a time.

@@ -1,4 +1,4 @@
-#include "tests/fitter/kora/design/kora_snapshot.h"
+#include "tests/fitter/kora/support/kora_snapshot.h"
 
 #include <algorithm>
 #include <sstream>

@@ -1,0 +1,54 @@
+#include "fitter/kora/h/kora_algorithm_base.h"
+
+#include <tbb/blocked_range.h>
+#include <tbb/global_control.h>
+#include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
+
+#include <climits>
+
+#include "fitter/kora/h/kora_msg.h"
+#include "fitter/kora/h/kora_require.h"
+#include "host/common/cfg.h"
+#include "host/common/gen.h"
+
+KORA_ALGORITHM_BASE::KORA_ALGORITHM_BASE(const char* name, KORA_STRATEGY* strategy,
+                                         TDC_INCR_WNS_DOMAIN domain)
+    : m_stgy(strategy),
+      m_domain(domain),
+      m_name(name),
+      m_num_threads(cfg_is_on("kora_run_multi_thread", true) ? PUT_PROCESSOR_MANAGER::get_max_threads(INT_MAX)
+                                                             : 1) {}
+
+KORA_ALGORITHM_BASE::~KORA_ALGORITHM_BASE() = default;
+
+int KORA_ALGORITHM_BASE::Execute() {
+    Prelude();
+    const int result = Run();
+    Postlude();
+    return result;
+}
+
+int KORA_ALGORITHM_BASE::Prelude() {
+    kora_msg_debug("Starting %s", m_name);
+    return 1;
+}
+
+int KORA_ALGORITHM_BASE::Postlude() {
+    kora_msg_debug("Done running %s", m_name);
+    return 1;
+}
+
+void KORA_ALGORITHM_BASE::KoraParallelTask(std::function<void(size_t, int, bool)> body, size_t n, int a,
+                                           bool b) {
+    const auto run_range = [&](const tbb::blocked_range<size_t>& range) {
+        for (size_t i = range.begin(); i != range.end(); ++i) body(i, a, b);
+    };
+    const tbb::blocked_range<size_t> all(0, n);
+    if (n <= 1 || m_num_threads == 1) return run_range(all);
+
+    tbb::task_scheduler_handle scheduler(tbb::attach{});
+    tbb::task_arena(m_num_threads).execute([&] { tbb::parallel_for(all, run_range); });
+    // Waits for the workers to end. That fails, harmlessly, while the host has work of its own for them.
+    tbb::finalize(scheduler, std::nothrow);
+}

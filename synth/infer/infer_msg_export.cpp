@@ -1,0 +1,103 @@
+#include "synth/infer/infer_msg_export.h"
+
+#include "synth/infer/infer_msgs.h"
+
+namespace MSG_INFER_EXPORT {
+
+MSG_E* E::CANT_SYNTHESIZE_DUAL_PORT_RAM(const std::string& name) {
+    return MSG_INFER::E::CANT_SYNTHESIZE_DUAL_PORT_RAM(name);
+}
+MSG_E* E::UNCONVERTED_LARGE_RAMS() {
+    return MSG_INFER::E::UNCONVERTED_LARGE_RAMS();
+}
+
+MSG_I* I::RAM_UNINFERRED_DUE_TO_SIZE(const std::string& name) {
+    return MSG_INFER::I::RAM_UNINFERRED_DUE_TO_SIZE(name);
+}
+MSG_I* I::DEVICE_FAMILY_HAS_NO_RAM(const std::string& name) {
+    return MSG_INFER::I::DEVICE_FAMILY_HAS_NO_RAM(name);
+}
+MSG_I* I::RAM_HAS_LOGIC_RAMSTYLE(const std::string& name) {
+    return MSG_INFER::I::RAM_HAS_LOGIC_RAMSTYLE(name);
+}
+MSG_I* I::READ_LOGIC_IS_ASYNCHRONOUS(const std::string& name) {
+    return MSG_INFER::I::READ_LOGIC_IS_ASYNCHRONOUS(name);
+}
+MSG_I* I::READ_LOGIC_HAS_ILLEGAL_SECONDARY_SIGNALS(const std::string& name) {
+    return MSG_INFER::I::READ_LOGIC_HAS_ILLEGAL_SECONDARY_SIGNALS(name);
+}
+MSG_I* I::UNSUPPORTED_READ_DURING_WRITE_BEHAVIOR(const std::string& name) {
+    return MSG_INFER::I::UNSUPPORTED_READ_DURING_WRITE_BEHAVIOR(name);
+}
+MSG_I* I::UNSUPPORTED_BYTE_ENABLE_READ_DURING_WRITE_BEHAVIOR(const std::string& name) {
+    return MSG_INFER::I::UNSUPPORTED_BYTE_ENABLE_READ_DURING_WRITE_BEHAVIOR(name);
+}
+MSG_I* I::UNSUPPORTED_MLAB_FEATURE(const std::string& name) {
+    return MSG_INFER::I::UNSUPPORTED_MLAB_FEATURE(name);
+}
+MSG_I* I::TOO_MANY_RAM_PORTS(const std::string& name) {
+    return MSG_INFER::I::TOO_MANY_RAM_PORTS(name);
+}
+MSG_I* I::MIF_NOT_SUPPORTED_FOR_ULVIN(const std::string& name) {
+    return MSG_INFER::I::MIF_NOT_SUPPORTED_FOR_ULVIN(name);
+}
+MSG_I* I::UNINFERRED_RAM_SUMMARY(int count) {
+    return MSG_INFER::I::UNINFERRED_RAM_SUMMARY(count);
+}
+MSG_I* I::INFER_OPTION_OFF_FOR_RAM(const std::string& name) {
+    return MSG_INFER::I::INFER_OPTION_OFF_FOR_RAM(name);
+}
+MSG_I* I::WRITE_LOGIC_IS_ASYNCHRONOUS(const std::string& name) {
+    return MSG_INFER::I::WRITE_LOGIC_IS_ASYNCHRONOUS(name);
+}
+MSG_I* I::WRITE_LOGIC_HAS_ILLEGAL_SECONDARY_SIGNALS(const std::string& name) {
+    return MSG_INFER::I::WRITE_LOGIC_HAS_ILLEGAL_SECONDARY_SIGNALS(name);
+}
+MSG_I* I::WRITE_LOGIC_HAS_MIXED_SIGNALS(const std::string& name) {
+    return MSG_INFER::I::WRITE_LOGIC_HAS_MIXED_SIGNALS(name);
+}
+MSG_I* I::RAM_PASS_THROUGH_LOGIC_NOT_CREATED(const std::string& name) {
+    return MSG_INFER::I::RAM_PASS_THROUGH_LOGIC_NOT_CREATED(name);
+}
+MSG_I* I::ORVSYNCRAM_INFERRED(const std::string& name) {
+    return MSG_INFER::I::ORVSYNCRAM_INFERRED(name);
+}
+MSG_I* I::ORVSYNCRAM_ROM_INFERRED(const std::string& name) {
+    return MSG_INFER::I::ORVSYNCRAM_ROM_INFERRED(name);
+}
+MSG_I* I::ORVDPRAM_INFERRED(const std::string& name) {
+    return MSG_INFER::I::ORVDPRAM_INFERRED(name);
+}
+
+MSG_W* W::UNCONVERTED_LARGE_RAM() {
+    return MSG_INFER::W::UNCONVERTED_LARGE_RAM();
+}
+MSG_W* W::RAM_PASS_THROUGH_LOGIC_INSERTED_ORVDPRAM(const std::string& name) {
+    return MSG_INFER::W::RAM_PASS_THROUGH_LOGIC_INSERTED_ORVDPRAM(name);
+}
+MSG_W* W::RAM_PASS_THROUGH_LOGIC_INSERTED_ORVSYNCRAM(const std::string& name) {
+    return MSG_INFER::W::RAM_PASS_THROUGH_LOGIC_INSERTED_ORVSYNCRAM(name);
+}
+MSG_W* W::RAM_SINGLE_PORT_WMIF_POWER_UP(const std::string& name) {
+    return MSG_INFER::W::RAM_SINGLE_PORT_WMIF_POWER_UP(name);
+}
+MSG_W* W::RAM_FUNCTIONALITY_CHANGED_IN_MLAB(const std::string& name) {
+    return MSG_INFER::W::RAM_FUNCTIONALITY_CHANGED_IN_MLAB(name);
+}
+MSG_W* W::RAM_FUNCTIONALITY_CHANGE_ORVDPRAM_DUAL_CLOCK(const std::string& name) {
+    return MSG_INFER::W::RAM_FUNCTIONALITY_CHANGE_ORVDPRAM_DUAL_CLOCK(name);
+}
+MSG_W* W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM(const std::string& name) {
+    return MSG_INFER::W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM(name);
+}
+MSG_W* W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM_MRAM(const std::string& name) {
+    return MSG_INFER::W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM_MRAM(name);
+}
+MSG_W* W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM_DUAL_CLOCK(const std::string& name) {
+    return MSG_INFER::W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM_DUAL_CLOCK(name);
+}
+MSG_W* W::ROM_FUNCTIONALITY_CHANGE_ORVSYNCRAM(const std::string& name) {
+    return MSG_INFER::W::ROM_FUNCTIONALITY_CHANGE_ORVSYNCRAM(name);
+}
+
+}  // namespace MSG_INFER_EXPORT

@@ -1,0 +1,44 @@
+#include "synth/infer/infer_report.h"
+
+#include <memory>
+
+#include "host/common/cmp.h"
+#include "host/common/hdb.h"
+#include "host/gates/cdb_sgate_hierarchy.h"
+
+void infer_msg_debug(const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    msg_local_vdebug("INFER", MSG_D_LEVEL_2, format, args);
+    va_end(args);
+}
+
+void infer_msg_debug(MSG_D_LEVEL level, const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    msg_local_vdebug("INFER", level, format, args);
+    va_end(args);
+}
+
+std::string infer_get_message_name(const CDB_SGATE_NODE* node, CMP_FACADE* facade,
+                                   const CDB_SGATE_HIERARCHY* hierarchy) {
+    const HDB_INSTANCE_NAME* own = node->get_instance_name();
+    const HDB_INSTANCE_NAME* name = own ? own : hierarchy->get_instance_name();
+    std::string path;
+    name->get_hierarchy_path(facade->get_namespace()->get_rooted_at(), &path, false, 0);
+    return own ? path : path + "|" + node->get_name();
+}
+
+void infer_set_location(MSG_POST* message, const CDB_SGATE_NODE* node) {
+    const HDB_INSTANCE_NAME* name = node ? node->get_instance_name() : nullptr;
+    const MSG_LOCATION_SCHEMA* location = name ? name->get_location() : nullptr;
+    if (!location) return;
+    message->set_location(location->get_unmodified_source()->get_string(), location, "",
+                          name->get_unit_name());
+}
+
+void infer_post(MSG_POST* message, const CDB_SGATE_NODE* node) {
+    const std::unique_ptr<MSG_POST> owner(message);
+    infer_set_location(message, node);
+    message->post();
+}

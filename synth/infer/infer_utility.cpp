@@ -207,7 +207,7 @@ static bool collect_and_inputs(const CDB_SGATE_NODE* gate, AND_TERMS& terms) {
             terms.clear();
             return false;
         }
-        terms.insert({driver->get_id(), {input, input->is_inverted()}});
+        terms.emplace(driver->get_id(), INFER_EN_ITERM_W_INV{input, input->is_inverted()});
     }
     return true;
 }
@@ -223,7 +223,7 @@ bool infer_is_eq_to_and_gate(CDB_SGATE_ITERM* iterm, AND_TERMS& terms) {
     if (!INFER_BYPASS_MUX(gate).is_and_gate(literals)) return false;
     for (const INFER_EN_ITERM_W_INV& literal : literals) {
         if (const CDB_SGATE_NODE* driver = infer_get_driver(literal.iterm)) {
-            terms.insert({driver->get_id(), literal});
+            terms.emplace(driver->get_id(), literal);
         }
     }
     return true;

@@ -255,7 +255,7 @@ bool KORA_DESIGN::can_lcell_go_to_location(int x, int y) {
     }
 }
 
-bool KORA_DESIGN::apply_tx_to_lab(LBLK_LAB& lab, LBLK_TX_ON_ATOMS& tx, int lab_id) const {
+LBLK_OPTS KORA_DESIGN::get_lblk_opts() const {
     LBLK_OPTS opts{
         2,
         {true,  false, true,  true,  true,  false, true,  false, false, false, true,  false, true,
@@ -263,7 +263,11 @@ bool KORA_DESIGN::apply_tx_to_lab(LBLK_LAB& lab, LBLK_TX_ON_ATOMS& tx, int lab_i
         0xFFFF,
         0xFFFF};
     m_lab_mgr->adjust_lblk_opts(opts);
-    if (!lab.apply(tx, opts)) return false;
+    return opts;
+}
+
+bool KORA_DESIGN::apply_tx_to_lab(LBLK_LAB& lab, LBLK_TX_ON_ATOMS& tx, int lab_id) const {
+    if (!lab.apply(tx, get_lblk_opts())) return false;
     if (lab_id == -1 || m_lab_mgr->check_lab_lchip(lab_id, lab)) return true;
     kora_msg_debug("REJECTED BY LCHIP!");
     return false;

@@ -28,6 +28,7 @@ class KORA_LABMGR_INTERFACE;
 class KORA_TDB_API;
 class LBLK_LAB;
 class LBLK_TX_ON_ATOMS;
+struct LBLK_OPTS;
 template <typename T>
 class AMM_ATOM_ATTR_SPARSE;
 
@@ -81,6 +82,7 @@ public:
 
     // LAB legality. The answer leaves the LAB as the host's checker built it in `lab`.
     bool apply_tx_to_lab(LBLK_LAB& lab, LBLK_TX_ON_ATOMS& tx, int lab_id) const;
+    LBLK_OPTS get_lblk_opts() const;  // those of a full check
     bool check_legal(int lab, int verbosity);
     bool check_legal_labs();
     void mark_ale_dirty(const std::pair<int, int>& lab_ale);

@@ -1,0 +1,68 @@
+#include "synth/infer/choice/opt_ram_block_info.h"
+
+#include "synth/infer/choice/opt_ram_wysiwyg_group.h"
+#include "synth/infer/infer_report.h"
+#include "synth/infer/opt_ram_block_candidate.h"
+
+OPT_RAM_BLOCK_INFO::OPT_RAM_BLOCK_INFO(int bits, int bits_no_parity, std::vector<int> port_widths,
+                                       std::vector<OPT_RAM_BLOCK_CONFIGURATION> configurations)
+    : m_bits(bits),
+      m_bits_no_parity(bits_no_parity),
+      m_port_widths(std::move(port_widths)),
+      m_configurations(std::move(configurations)) {}
+
+const OPT_RAM_BLOCK_CONFIGURATION* OPT_RAM_BLOCK_INFO::find_configuration(int depth) const {
+    for (const OPT_RAM_BLOCK_CONFIGURATION& configuration : m_configurations) {
+        if (configuration.depth >= depth) return &configuration;
+    }
+    return nullptr;
+}
+
+int OPT_RAM_BLOCK_INFO::get_max_port_width_for_depth(int depth) const {
+    const OPT_RAM_BLOCK_CONFIGURATION* configuration = find_configuration(depth);
+    return configuration ? configuration->width : m_configurations.back().width;
+}
+
+int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(int depth, int width, int other_width) const {
+    const int by_bits = infer_divide_up(int64_t{depth} * width, m_bits);
+    const int by_port = infer_divide_up(std::max(width, other_width), get_max_port_width());
+    const OPT_RAM_BLOCK_CONFIGURATION* configuration = find_configuration(depth);
+    const int by_configuration = configuration ? infer_divide_up(width, configuration->width) : 0;
+    return std::max({by_bits, by_port, by_configuration});
+}
+
+int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(const OPT_RAM_BLOCK_CANDIDATE* candidate) const {
+    return get_number_of_blocks_for_ram(candidate->get_ram_read_depth(), candidate->get_read_data_width(),
+                                        candidate->get_write_data_width());
+}
+
+int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(const OPT_RAM_WYSIWYG_GROUP* group) const {
+    return get_number_of_blocks_for_ram(group->get_depth(), group->get_width_a(), group->get_width_b());
+}
+
+double OPT_RAM_BLOCK_INFO::get_utilization(int depth, int width, int n_rams) const {
+    INFER_ASSERT(n_rams > 0);
+    return static_cast<double>(depth) * width / (static_cast<double>(n_rams) * m_bits);
+}
+
+double OPT_RAM_BLOCK_INFO::get_min_memory_utilization(const OPT_RAM_BLOCK_CANDIDATE* candidate) const {
+    return get_utilization(candidate->get_ram_read_depth(), candidate->get_read_data_width(),
+                           get_number_of_blocks_for_ram(candidate));
+}
+
+double OPT_RAM_BLOCK_INFO::get_min_memory_utilization(const OPT_RAM_WYSIWYG_GROUP* group) const {
+    return get_utilization(group->get_depth(), group->get_width_a(), get_number_of_blocks_for_ram(group));
+}
+
+bool OPT_RAM_BLOCK_INFO::can_fit_in_half(const OPT_RAM_BLOCK_CANDIDATE* candidate) const {
+    if (!candidate->is_single_port()) return false;
+    const int width = candidate->get_read_data_width();
+    return width == candidate->get_write_data_width() &&
+           width <= get_max_port_width_for_depth(candidate->get_ram_depth()) / 2 &&
+           get_number_of_blocks_for_ram(candidate) == 1 && get_min_memory_utilization(candidate) <= 0.5;
+}
+
+bool OPT_RAM_BLOCK_INFO::can_pack_sps(const OPT_RAM_BLOCK_CANDIDATE* a,
+                                      const OPT_RAM_BLOCK_CANDIDATE* b) const {
+    return can_fit_in_half(a) && can_fit_in_half(b);
+}

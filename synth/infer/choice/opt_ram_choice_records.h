@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+
+class OPT_RAM_BLOCK_CANDIDATE;
+class OPT_RAM_BLOCK_INFO;
+class OPT_RAM_WYSIWYG_GROUP;
+
+// Where the choice put a candidate or a group of device cells, for its dump.
+struct OPT_CANDIDATE_ASSIGNMENT {
+    OPT_RAM_BLOCK_CANDIDATE* candidate;
+    std::string block_type;  // "Large", "Medium", "mlab" or "m512"
+    int n_blocks;
+};
+
+struct OPT_WYSIWYG_ASSIGNMENT {
+    OPT_RAM_WYSIWYG_GROUP* group;
+    std::string block_type;
+    int n_blocks;
+};
+
+enum OPT_RAM_BLOCK_CLASS { OPT_RAM_SMALL, OPT_RAM_MEDIUM, OPT_RAM_LARGE, OPT_RAM_BLOCK_CLASSES };
+
+// What is left of the device when the RAMs are decided. A shift register that splits lowers the counts
+// by what it takes.
+struct INFER_RESOURCE_COUNT_INFO {
+    int m_ram_available[OPT_RAM_BLOCK_CLASSES] = {};
+    int m_dffs_available = 0;
+    const OPT_RAM_BLOCK_INFO* m_ram_block_info[OPT_RAM_BLOCK_CLASSES] = {};  // null where the family has none
+};

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -48,7 +50,7 @@ public:
     // For tricks.
     bool is_marked(CDB_ATOM_NODE* atom) const;        // tried in this run of passes; false outside one
     void add_to_bump_blacklist(CDB_ATOM_NODE* atom);  // it keeps its LAB until this run of passes ends
-    TDC_WNS_MAP m_wns_map;                            // up to date whenever a trick is asked
+    TDC_WNS_MAP m_wns_map;                            // as the latest try that timing judged has left it
 
     void delete_atom_callback(CDB_ATOM_NODE* atom) override;
 
@@ -73,10 +75,12 @@ private:
     bool check_improved(KORA_APPLY_SOLN* soln, bool check_min_gain);
     bool legalize(KORA_APPLY_SOLN* soln);
     void refresh_timing();
+    void load_wns_map();
     int get_wns_cost() const;
-    int get_margin(CDB_ATOM_ITERM* iterm, const TDC_WNS_MAP& map) const;
+    int get_local_cost(CDB_ATOM_ITERM* iterm) const;
+    std::optional<int> get_margin(CDB_ATOM_ITERM* iterm, const TDC_WNS_MAP& map) const;
     void msg(KORA_APPLY_SOLN* soln, bool accepted);
-    void check_undo_cost(KORA_APPLY_SOLN* soln, bool no_check);
+    void check_undo_cost(KORA_APPLY_SOLN* soln);
     void check_slack(bool at_end);
     static void require_empty_change_tree();
 
@@ -110,8 +114,7 @@ private:
     void apply_post_dfs_inner(KORA_SOLN_GENERATOR* gen);
     bool apply_khd_test_atom(CDB_ATOM_NODE* atom, bool all);
     bool test_first_solution(bool in_boundary, bool out_boundary);
-    template <typename SWEEP>
-    bool sweep_while_gaining(int max_stalls, SWEEP sweep);
+    bool sweep_while_gaining(int max_stalls, const std::function<bool()>& sweep);
     std::vector<CDB_ATOM_ITERM*> get_inputs_in_range(int crit_range);
     bool is_worth_work(CDB_ATOM_ITERM* iterm, int crit_range) const;
 

@@ -32,10 +32,6 @@ public:
     bool retiming_has_stalled(const TDC_INCR_WNS_DOMAIN& domain) const;
 
 private:
-    void add_stage_algorithms();
-    void add_domain_interleave();
-    void add_final_placement();
-
     KORA_STRATEGY_TYPE m_type;
     bool m_no_op;
     float m_min_success_rate;

@@ -50,6 +50,13 @@ CDB_ATOM_NODE* AMM_ATOM_MOD_UTILITY::create_atom(int atom_type, DB_OUTPUT_PORT_T
     return atom;
 }
 
+// Signals pass from one netlist to another only through the pins of boxes.
+static void link_within_netlist(CDB_ATOM_ITERM* load, CDB_ATOM_OTERM* driver) {
+    if (load->get_my_node()->get_parent_netlist() != driver->get_my_node()->get_parent_netlist())
+        MSG_INTERNAL_ERROR::report("driver and load are in one netlist", "AMM");
+    load->link(driver);
+}
+
 static void copy_link(const CDB_ATOM_ITERM* from, CDB_ATOM_ITERM* to) {
     if (!from->is_connected()) return;
     if (CDB_ATOM_OTERM* driver = from->get_source(CDB_TRAVERSE::LOCAL)) {
@@ -125,7 +132,7 @@ void AMM_ATOM_MOD_UTILITY::connect(const AMM_CONNECTION* connection, CDB_ATOM_IT
     if (CDB_ATOM_OTERM* driver = connection->driver) {
         // All loads of a driver are on the same kind of global signal.
         const CDB_ATOM_ITERM* other = driver->get_first_fanout(CDB_TRAVERSE::LOCAL);
-        iterm->link(driver);
+        link_within_netlist(iterm, driver);
         iterm->set_global_type(other ? other->get_global_type() : 0);
         iterm->set_inverted(connection->is_inverted &&
                             iterm->get_my_node()->can_invert_input(iterm->get_port_type()));
@@ -153,7 +160,7 @@ bool AMM_ATOM_MOD_UTILITY::move_load(CDB_ATOM_ITERM* load, CDB_ATOM_OTERM* drive
     const bool is_inverted = load->is_inverted() && !load->is_vcc_or_gnd();
     const int global_type = load->get_global_type();
     const int boundary_port_id = load->get_boundary_port_id();
-    load->link(driver);
+    link_within_netlist(load, driver);
     load->set_inverted(is_inverted);
     load->set_global_type(global_type);
     load->set_boundary_port_id(boundary_port_id);

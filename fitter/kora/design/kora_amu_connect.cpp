@@ -61,7 +61,11 @@ private:
 }  // namespace
 
 void KORA_AMU::connect_iterm(KORA_AMU_CONNECTION* conn, bool update_ale) {
-    CDB_ATOM_ITERM* iterm = nullptr;
+    CDB_ATOM_ITERM* iterm =
+        conn->dst_atom ? conn->dst_atom->get_input_term_by_type(conn->dst_port_type, conn->dst_port_index)
+                       : conn->iterm;
+    if (iterm)
+        disconnect_iterm(iterm, nullptr, false);  // an edit of its own, so that undo finds the old link
     connect_nt(conn, update_ale, &iterm);
     kora_require(iterm, "iterm != nullptr");
     if (!is_tracking_enabled()) return;
@@ -82,6 +86,8 @@ void KORA_AMU::connect_nt(KORA_AMU_CONNECTION* conn, bool update_ale, CDB_ATOM_I
     if (m_tdb_api->m_use_tdc_taint) {
         m_tdb_api->add_new_iterm(iterm);
         m_tdb_api->add_new_oterm(driver);
+    } else if (cdb_is_hierarchical(iterm->get_my_node())) {
+        if (driver) relink_timing(driver, conn->src_tdb_node, iterm);
     } else {
         CDB_ATOM_OTERM* real_driver = driver ? KORA_DESIGN::get_real_driver(driver) : nullptr;
         if (driver && conn->src_tdb_node) {

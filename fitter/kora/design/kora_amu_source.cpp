@@ -241,7 +241,10 @@ void KORA_AMU::roll_connect_nt(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_AT
     }
 }
 
-void KORA_AMU::invert_iterm(CDB_ATOM_ITERM* iterm) {
+bool KORA_AMU::invert_iterm(CDB_ATOM_ITERM* iterm) {
+    if (!iterm->is_vcc_or_gnd() && !iterm->get_my_node()->can_invert_input(iterm->get_port_type()))
+        return false;
     toggle_inversion(iterm);
     record<KORA_CTREE_INVERT_ITERM_RECORD>(iterm);
+    return true;
 }

@@ -94,12 +94,12 @@ void KORA_TDB_API::update_timing_graph() {
     if (m_new_atoms.empty()) return;
     const KORA_DESIGN* design = KORA_DESIGN::Get();
     TDC_ATOM_NETLIST_TAINT_MANAGER* taint_mgr = tdc_get_atom_netlist_taint_manager();
-    std::map<unsigned, CDB_ATOM_NODE*> queue;
-    queue.swap(m_new_atoms);
+    const std::map<unsigned, CDB_ATOM_NODE*> queue = std::exchange(m_new_atoms, {});
+    const std::set<unsigned> edited = std::exchange(m_edited_atoms, {});
 
     std::vector<std::pair<CDB_ATOM_NODE*, std::vector<KSYM>>> slm_records;
     for (const auto& [id, atom] : queue) {
-        taint_mgr->indicate_that_atom_netlist_is_modified(id);
+        if (edited.contains(id)) taint_mgr->indicate_that_atom_netlist_is_modified(id);
         if (!m_slm_present || !atom || !atom->is_lcell_comb() || !design->lut_is_slm(atom)) continue;
         slm_records.emplace_back(atom, std::vector<KSYM>());
         design->m_lab_mgr->take_slm_data(atom, &slm_records.back().second);
@@ -134,7 +134,9 @@ void KORA_TDB_API::update_timing_graph() {
         return;
     }
     for (const auto& [id, atom] : queue) {
-        if (atom) m_anno->annotate_edge_delays(atom);
+        if (!atom) continue;
+        m_anno->annotate_input_edge_delays(atom, nullptr, false);
+        if (edited.contains(id)) m_anno->annotate_output_edge_delays(atom, nullptr, nullptr);
     }
 }
 

@@ -141,7 +141,9 @@ void KORA_TDB_API::update_ale_delays(const std::pair<int, int>& lab_ale) {
 }
 
 void KORA_TDB_API::add_new_atom(CDB_ATOM_NODE* atom) {
-    if (atom && !atom->is_excluded_from_taint()) m_new_atoms[atom->get_id()] = atom;
+    if (!atom || atom->is_excluded_from_taint()) return;
+    m_new_atoms[atom->get_id()] = atom;
+    m_edited_atoms.insert(atom->get_id());
 }
 
 void KORA_TDB_API::add_new_oterm(CDB_ATOM_OTERM* oterm) {
@@ -152,7 +154,5 @@ void KORA_TDB_API::add_new_oterm(CDB_ATOM_OTERM* oterm) {
 
 void KORA_TDB_API::add_new_iterm(CDB_ATOM_ITERM* iterm) {
     if (!iterm || iterm->get_my_node()->is_excluded_from_taint()) return;
-    for (const CDB_ATOM_ITERM* load : get_real_loads(iterm)) {
-        m_new_atoms[load->get_my_node()->get_id()] = load->get_my_node();
-    }
+    for (const CDB_ATOM_ITERM* load : get_real_loads(iterm)) add_new_atom(load->get_my_node());
 }

@@ -50,7 +50,7 @@ public:
     KORA_CTREE* ctree();  // made on first use
     bool is_tracking_enabled() const;
 
-    // Links. `update_ale` re-estimates the delays around the load.
+    // Links. Connecting an input disconnects it first. `update_ale` re-estimates the delays around the load.
     void connect_iterm(KORA_AMU_CONNECTION* conn, bool update_ale);
     void connect_nt(KORA_AMU_CONNECTION* conn, bool update_ale, CDB_ATOM_ITERM** out_iterm);
     void disconnect_iterm(CDB_ATOM_ITERM* iterm, KORA_AMU_CONNECTION* out_conn, bool delete_iterm);
@@ -68,7 +68,8 @@ public:
                       bool update_a2c, int verbose);
     void roll_connect_nt(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_ITERM* iterm, bool a2c,
                          bool update_a2c, int verbose);
-    void invert_iterm(CDB_ATOM_ITERM* iterm);  // timing is not told
+    bool invert_iterm(
+        CDB_ATOM_ITERM* iterm);  // false: it can't invert and is no constant. Timing is not told
 
     // Loads. dup_oterm copies the driver's atom and gives the copy the loads; null: refused.
     void move_all_loads(CDB_ATOM_OTERM* from, CDB_ATOM_OTERM* to);

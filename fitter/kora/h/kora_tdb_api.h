@@ -181,7 +181,8 @@ public:
     void update_ale_delays(const std::pair<int, int>& lab_ale);  // in both modes
 
     // Taint mode: queues the atoms that an edit concerns. A queued atom may be deleted before the
-    // queue is worked in.
+    // queue is worked in. An output is queued for loads that came or went, which must be queued too: its
+    // other loads are not looked at.
     void add_new_atom(CDB_ATOM_NODE* atom);
     void add_new_oterm(CDB_ATOM_OTERM* oterm);
     void add_new_iterm(CDB_ATOM_ITERM* iterm);
@@ -235,6 +236,7 @@ private:
 
     // The taint queue, by atom id; null for an atom that was deleted meanwhile.
     std::map<unsigned, CDB_ATOM_NODE*> m_new_atoms;
+    std::set<unsigned> m_edited_atoms;  // those of them that are more than the driver of an edited input
     std::unique_ptr<DELETION_OBSERVER> m_deletion_observer;  // taint mode only
 
     bool m_track_changed_flops = false;

@@ -119,6 +119,13 @@ TEST(KORA_AMU, misuse_ends_the_process_and_names_the_promise) {
              d.ctree()->get_marker();
              d.amu()->change_iterms_source({in(d.r)}, out(d.f));  // the pin's only load
          }},
+        {"driver and load are in one netlist",
+         [](SMALL_DESIGN& d) {
+             KORA_AMU_CONNECTION across = link(out(d.f), in(d.inner));
+             d.amu()->connect_iterm(&across, true);
+         }},
+        {"driver and load are in one netlist",
+         [](SMALL_DESIGN& d) { d.amu()->change_iterms_source({in(d.g)}, out(d.inner)); }},
         // Loads and deletion
         {": old_oterm",
          [](SMALL_DESIGN& d) {
@@ -196,6 +203,8 @@ TEST(KORA_AMU, refusals_change_and_record_nothing) {
          }},
         {"disconnecting an open input",
          [](SMALL_DESIGN& d) { d.amu()->disconnect_iterm(in(d.f, DB_DATAE), nullptr, true); }},
+        {"inverting the input of a table",
+         [](SMALL_DESIGN& d) { EXPECT_FALSE(d.amu()->invert_iterm(in(d.f))); }},
         {"describing no input",
          [](SMALL_DESIGN& d) {
              KORA_AMU_CONNECTION link;

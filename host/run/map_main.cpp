@@ -1,19 +1,17 @@
 // Makes a synthesised sample design, lets the engine turn its memories into memory blocks, and reports them.
 
-#include <algorithm>
 #include <climits>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 
 #include "host/common/cmp.h"
-#include "host/common/hdb.h"
 #include "host/common/msg.h"
 #include "host/gates/gate_functions.h"
 #include "host/run/engine_file.h"
 #include "host/run/map_report.h"
 #include "host/run/run_options.h"
-#include "host/simulate/gate_simulator.h"
+#include "host/simulate/gate_warnings.h"
 #include "host/synth/infer_driver.h"
 #include "host/synth/rtl_family_info.h"
 #include "host/synth/sutil_device.h"
@@ -49,46 +47,25 @@ void print_message(const MSG_SINK::ENTRY& message) {
         std::printf("  %s\n", sub_message.text.c_str());
 }
 
-// The engine says of some memories that they don't always do what the design did.
-bool is_warning_of_change(const MSG_SINK::ENTRY& message) {
-    constexpr unsigned IDS[] = {276022, 276023, 276024, 276025, 276026, 276027};
-    return std::find(std::begin(IDS), std::end(IDS), message.id) != std::end(IDS);
-}
-
-// Those that are named at the end of a quotation in one of the texts.
-std::vector<const CDB_SGATE_COMPONENT*> find_instances(CDB_SGATE_NETLIST* netlist,
-                                                       const std::vector<std::string>& texts) {
-    std::vector<const CDB_SGATE_COMPONENT*> instances;
-    for (const CDB_SGATE_NODE* node : netlist->nodes()) {
-        const auto* instance = dynamic_cast<const CDB_SGATE_COMPONENT*>(node);
-        if (!instance) continue;
-        const HDB_INSTANCE_NAME* path = instance->get_instance_name();
-        const std::string name = (path ? path->get_short_hpath(0) : instance->get_name()) + "\"";
-        if (std::any_of(texts.begin(), texts.end(),
-                        [&](const auto& text) { return text.find(name) != std::string::npos; }))
-            instances.push_back(instance);
-    }
-    return instances;
-}
-
 // Answers what went wrong, "" for nothing. The result must compute what the design did.
 std::string infer_memories(GATE_DESIGN& design) {
     // In fewer cycles some memories are never written where they are read.
     constexpr int CYCLES = 1200, SETTLING_CYCLES = 10;
     GATE_SIMULATOR before(design.netlist());
     std::printf("\n");
-    std::vector<std::string> changes;
-    MSG_SINK::set([&changes](const MSG_SINK::ENTRY& message) {
+    GATE_WARNINGS warnings;
+    MSG_SINK::set([&warnings](const MSG_SINK::ENTRY& message) {
         print_message(message);
-        if (is_warning_of_change(message)) changes.push_back(message.text);
+        warnings.note(message);
     });
     const bool is_complete =
         synth_infer_memories(design.elaborate_info(), design.netlist(), design.facade(), design.hierarchy(),
                              rtl_get_family_info(design.facade()->get_family()));
     MSG_SINK::set(nullptr);
     if (!is_complete) return "a RAM is left that neither a memory block nor logic can take";
-    const std::string difference = find_difference(before, design.netlist(), CYCLES, SETTLING_CYCLES,
-                                                   find_instances(design.netlist(), changes));
+    const std::string difference =
+        find_difference(before, design.netlist(), CYCLES, SETTLING_CYCLES,
+                        warnings.find_changed(design.netlist()), warnings.find_unsure(design.netlist()));
     if (!difference.empty()) return "the engine changed what the design computes: " + difference;
     print_memories(design.netlist());
     print_gates("Gates afterwards", design.netlist());

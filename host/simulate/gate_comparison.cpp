@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <climits>
 #include <random>
+#include <utility>
 
+#include "host/gates/cdb_sgate_component.h"
 #include "host/simulate/gate_influence.h"
 #include "host/simulate/gate_simulator.h"
 #include "host/simulate/match_by_name.h"
@@ -11,13 +13,14 @@
 class GATE_COMPARISON {
 public:
     GATE_COMPARISON(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int settling_cycles,
-                    const std::vector<const CDB_SGATE_COMPONENT*>& changed)
+                    const GATE_BLOCKS& changed, const GATE_BLOCKS& unsure)
         : m_before(before), m_after(after), m_influence(after.m_circuit) {
         for (const GATE_CIRCUIT::INSTANCE& instance : after.m_circuit.instances) {
-            const bool may_differ =
-                std::find(changed.begin(), changed.end(), instance.component) != changed.end();
-            m_settling_cycles.push_back(may_differ ? INT_MAX : settling_cycles);
+            m_settling_cycles.push_back(std::ranges::count(changed, instance.component) ? FOR_EVER
+                                                                                        : settling_cycles);
+            m_is_unsure.push_back(std::ranges::count(unsure, instance.component));
         }
+        m_block_activity.resize(m_is_unsure.size());
     }
 
     std::string run(int cycles) {
@@ -32,12 +35,24 @@ public:
             difference = run_cycle();
             if (!difference.empty()) difference += " in cycle " + std::to_string(cycle);
         }
-        if (!difference.empty() || m_has_compared || m_outputs.empty()) return difference;
-        return "no output could be compared: unknown before, or a memory block was never read";
+        if (!difference.empty()) return difference;
+        const std::string gap = find_gap();
+        return gap.empty() ? "" : std::string(TOO_LITTLE_COMPARED) + ": " + gap;
     }
 
 private:
     static constexpr int RUN_LENGTH = 400;
+    static constexpr int FOR_EVER = INT_MAX;
+    static constexpr int MIN_COMPARED_PERCENT = 10;
+    static constexpr int MIN_CHANGES = 6;
+
+    // How often something that is looked at again and again had another value than the time before.
+    struct ACTIVITY {
+        void see(uint64_t value) { changes += std::exchange(last, value) != value; }
+        bool is_lively() const { return changes >= MIN_CHANGES; }
+        uint64_t last = 0;
+        int changes = 0;
+    };
     struct INPUT {
         const GATE_CIRCUIT::INPUT* before;
         const GATE_CIRCUIT::INPUT* after;
@@ -47,7 +62,10 @@ private:
     struct OUTPUT {
         const GATE_CIRCUIT::OUTPUT* before;
         const GATE_CIRCUIT::OUTPUT* after;
-        bool is_settled;  // no memory block that may show something else reaches it
+        bool may_be_unknown;
+        bool is_settled = false;  // no memory block that may show something else reaches it
+        int comparisons = 0;
+        ACTIVITY activity = {};
     };
 
     // An input that only one of them has stays 0.
@@ -57,9 +75,10 @@ private:
             m_inputs.push_back(
                 {match.before, match.after, match.before->is_clock || match.after->is_clock, 16});
         }
+        const std::vector<bool> may_be_unknown = m_influence.find_nets(m_is_unsure);
         for (const auto& match : match_by_name(m_before.m_circuit.outputs, m_after.m_circuit.outputs)) {
             if (!match.after) return match.before->name + " is missing afterwards";
-            m_outputs.push_back({match.before, match.after, false});
+            m_outputs.push_back({match.before, match.after, may_be_unknown[match.after->pin / 2]});
         }
         return "";
     }
@@ -78,6 +97,7 @@ private:
         for (size_t i = 0; i < m_cycles_to_wait.size(); ++i) {
             if (m_cycles_to_wait[i] > 0 && m_after.m_models[i]->has_been_read()) --m_cycles_to_wait[i];
         }
+        watch_blocks();
         std::vector<const INPUT*> data, clocks;
         for (const INPUT& input : m_inputs) (input.is_clock ? clocks : data).push_back(&input);
         apply(data, [this](const INPUT& input) { return m_random() % 32 < input.ones_in_32; });
@@ -122,16 +142,62 @@ private:
 
     std::string compare() {
         settle_memories();
-        for (const OUTPUT& output : m_outputs) {
+        ++m_steps;
+        for (OUTPUT& output : m_outputs) {
             if (!output.is_settled) continue;
             const SIM_BIT expected = m_before.read(output.before->pin),
                           value = m_after.read(output.after->pin);
-            if (expected == SIM_X) continue;
-            m_has_compared = true;
+            if (expected == SIM_X || (value == SIM_X && output.may_be_unknown)) continue;
+            ++output.comparisons;
+            output.activity.see(value);
             if (value == expected) continue;
             return output.before->name + " is " + "01x"[value] + " instead of " + "01x"[expected];
         }
         return "";
+    }
+
+    void watch_blocks() {
+        for (size_t i = 0; i < m_block_activity.size(); ++i) {
+            if (m_block_activity[i].is_lively()) continue;
+            uint64_t word = 0;
+            for (const auto& [number, net] : m_after.m_circuit.instances[i].output_nets)
+                word = 3 * word + m_after.m_values[net];
+            m_block_activity[i].see(word);
+        }
+    }
+
+    // What a fault could hide behind; "" for nothing.
+    std::string find_gap() const {
+        std::vector<bool> is_changed;
+        for (const int cycles : m_settling_cycles) is_changed.push_back(cycles == FOR_EVER);
+        const std::vector<bool> is_excused = m_influence.find_nets(is_changed);
+        long long possible = 0, compared = 0;
+        for (const OUTPUT& output : m_outputs) {
+            possible += is_excused[output.after->pin / 2] ? 0 : m_steps;
+            compared += output.comparisons;
+        }
+        if (compared * 100 < possible * MIN_COMPARED_PERCENT)
+            return "the outputs were mostly unknown before, or waited for a memory block to be read";
+        for (size_t block = 0; block < is_changed.size(); ++block) {
+            if (is_hidden(block, is_excused))
+                return "hardly anything was seen of " +
+                       m_after.m_circuit.instances[block].component->get_string_hpath();
+        }
+        return "";
+    }
+
+    // Outputs that should be equal depend on the block, yet it or all of them stood still.
+    bool is_hidden(size_t block, const std::vector<bool>& is_excused) const {
+        std::vector<bool> alone(m_block_activity.size());
+        alone[block] = true;
+        const std::vector<bool> is_reached = m_influence.find_nets(alone);
+        bool matters = false;
+        for (const OUTPUT& output : m_outputs) {
+            if (!is_reached[output.after->pin / 2] || is_excused[output.after->pin / 2]) continue;
+            if (output.activity.is_lively() && m_block_activity[block].is_lively()) return false;
+            matters = true;
+        }
+        return matters;
     }
 
     GATE_SIMULATOR& m_before;
@@ -139,21 +205,23 @@ private:
     std::mt19937 m_random;  // the same inputs every time
     std::vector<INPUT> m_inputs;
     std::vector<OUTPUT> m_outputs;
+    int m_steps = 0;  // at which outputs were compared
     GATE_INFLUENCE m_influence;
     // By megafunction of the second circuit.
     std::vector<bool> m_is_unsettled;
     std::vector<int> m_settling_cycles;  // once it has been read
     std::vector<int> m_cycles_to_wait;   // of these
-    bool m_has_compared = false;
+    std::vector<bool> m_is_unsure;
+    std::vector<ACTIVITY> m_block_activity;
 };
 
 std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles, int settling_cycles,
-                            const std::vector<const CDB_SGATE_COMPONENT*>& changed) {
-    return GATE_COMPARISON(before, after, settling_cycles, changed).run(cycles);
+                            const GATE_BLOCKS& changed, const GATE_BLOCKS& unsure) {
+    return GATE_COMPARISON(before, after, settling_cycles, changed, unsure).run(cycles);
 }
 
 std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles, int settling_cycles,
-                            const std::vector<const CDB_SGATE_COMPONENT*>& changed) {
+                            const GATE_BLOCKS& changed, const GATE_BLOCKS& unsure) {
     GATE_SIMULATOR simulator(after);
-    return find_difference(before, simulator, cycles, settling_cycles, changed);
+    return find_difference(before, simulator, cycles, settling_cycles, changed, unsure);
 }

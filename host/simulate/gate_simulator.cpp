@@ -63,7 +63,7 @@ static void for_each_bit(const PINS& pins, const std::string& name, ACTION actio
 void GATE_SIMULATOR::set_input(const std::string& name, uint64_t value) {
     std::vector<CHANGE> changes;
     for_each_bit(m_circuit.inputs, name, [&](const GATE_CIRCUIT::INPUT& input, int bit) {
-        changes.push_back({&input, SIM_BIT(value >> bit & 1)});
+        changes.push_back({&input, SIM_BIT(bit < 64 && (value >> bit & 1))});
     });
     if (changes.empty()) MSG_INTERNAL_ERROR::report(("there is an input " + name).c_str(), "HOST");
     apply(changes);

@@ -22,7 +22,7 @@ public:
     const std::string& get_error() const { return m_circuit.error; }  // "" when it can simulate
 
     void power_up();
-    // A pin, or the pins name[0], name[1], ... at one instant. What rises acts as a clock.
+    // A pin, or the pins name[0], name[1], ... at one instant; bits from 64 on get 0. What rises acts as a clock.
     void set_input(const std::string& name, uint64_t value);
     std::string get_output(const std::string& name) const;  // "01x", bit 0 last; "" for no such pin
     void run_cycle();                                       // all clocks rise together and fall again
@@ -99,10 +99,16 @@ private:
 // An output that was unknown before may have any value; one that is unknown only afterwards is a difference.
 // A memory block shows 0 until it is read, whatever the logic showed that it replaces: an output is compared
 // once every block that it depends on has been read, and so many cycles later as what came of it may take to
-// leave. What depends on one of the `changed` blocks may differ for ever.
+// leave. What depends on one of the `changed` blocks may differ for ever; what depends on one of the `unsure`
+// ones may be unknown, but never wrong.
+//
+// Equal outputs prove nothing when the circuit hardly moved. The answer begins with TOO_LITTLE_COMPARED when
+// few of the outputs' values could be compared, or what a memory block read was seldom new or seldom seen.
+inline constexpr char TOO_LITTLE_COMPARED[] = "too little was compared";
+using GATE_BLOCKS = std::vector<const CDB_SGATE_COMPONENT*>;
 std::string find_difference(GATE_SIMULATOR& before, GATE_SIMULATOR& after, int cycles = 4000,
-                            int settling_cycles = 0,
-                            const std::vector<const CDB_SGATE_COMPONENT*>& changed = {});
+                            int settling_cycles = 0, const GATE_BLOCKS& changed = {},
+                            const GATE_BLOCKS& unsure = {});
 std::string find_difference(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, int cycles = 4000,
-                            int settling_cycles = 0,
-                            const std::vector<const CDB_SGATE_COMPONENT*>& changed = {});
+                            int settling_cycles = 0, const GATE_BLOCKS& changed = {},
+                            const GATE_BLOCKS& unsure = {});

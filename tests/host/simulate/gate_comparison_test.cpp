@@ -7,6 +7,7 @@
 namespace {
 
 using testing::HasSubstr;
+using testing::StartsWith;
 
 TEST(find_difference, sees_what_an_edit_changed) {
     GATE_DESIGN d;
@@ -94,7 +95,7 @@ public:
         d.outputs("y", q);
     }
 
-    void convert(const char* mixed_port_mode) {
+    GATE_BLOCKS convert(const char* mixed_port_mode) {
         MEMORY_BLOCK block(d, "DUAL_PORT");
         block.set("READ_DURING_WRITE_MODE_MIXED_PORTS", mixed_port_mode);
         for (const char* name : {"A", "B"}) block.set_shape(name, 2, 3);
@@ -105,6 +106,7 @@ public:
         block.connect("address_b", port.read_address);
         block.replace(q, "q_b");
         d.netlist()->sweep();
+        return {block.get_instance()};
     }
 
     GATE_DESIGN d;
@@ -141,6 +143,44 @@ TEST(find_difference, counts_a_broken_promise_only_where_one_was_given) {
         EXPECT_THAT(find_difference(before, memory.d.netlist()), testing::MatchesRegex(c.expected))
             << c.registers << c.behavior << c.mode;
     }
+}
+
+TEST(find_difference, lets_an_unsure_memory_be_unknown_but_not_wrong) {
+    const std::pair<READ_REGISTERS, const char*> CASES[] = {{BEHIND_DATA, ""},
+                                                            {BEFORE_ADDRESS, "y.* is [01] .*"}};
+    for (const auto& [registers, expected] : CASES) {
+        MEMORY memory(registers, CDB_RAM_READ_OLD_DATA);
+        GATE_SIMULATOR before(memory.d.netlist());
+        const GATE_BLOCKS unsure = memory.convert(registers == BEHIND_DATA ? "DONT_CARE" : "OLD_DATA");
+        EXPECT_THAT(find_difference(before, memory.d.netlist(), 4000, 0, {}, unsure),
+                    testing::MatchesRegex(expected));
+    }
+}
+
+// Random inputs never give the key that opens the way to the output, while another output moves all the time.
+TEST(find_difference, does_not_vouch_for_a_memory_behind_a_handshake) {
+    GATE_DESIGN d;
+    const GATE_SIGNAL clk = d.input("clk"), a = d.input("a");
+    const GATE_SIGNAL stored = d.reg("stored", a, {clk});
+    d.output("data", d.and_gate({stored, d.and_gate(d.inputs("key", 40))}));
+    d.output("busy", d.reg("busy_q", a, {clk}));
+    GATE_SIMULATOR before(d.netlist());
+
+    MEMORY_BLOCK block(d, "SINGLE_PORT");
+    block.set_shape("A", 1, 1);
+    block.connect("clock0", {clk});
+    block.connect("data_a", {!a});
+    block.connect("wren_a", {GATE_SIGNAL::vcc()});
+    block.replace({stored}, "q_a");
+    EXPECT_THAT(find_difference(before, d.netlist()), StartsWith(TOO_LITTLE_COMPARED));
+}
+
+TEST(GATE_SIMULATOR, gives_0_to_input_bits_beyond_the_number) {
+    GATE_DESIGN d;
+    d.outputs("y", d.inputs("a", 66));
+    GATE_SIMULATOR simulator(d.netlist());
+    simulator.set_input("a", 3);
+    EXPECT_EQ(simulator.get_output("y"), std::string(64, '0') + "11");
 }
 
 // The gate lets port B win when both write one word; a block leaves that open.
@@ -192,7 +232,7 @@ TEST(find_difference, waits_only_for_memories_that_an_output_depends_on) {
     block.connect("clock0", {clk});
     block.connect("rden_a", {GATE_SIGNAL::gnd()});
     block.replace({stored}, "q_a");
-    EXPECT_EQ(find_difference(before, d.netlist()), "");
+    EXPECT_THAT(find_difference(before, d.netlist()), StartsWith(TOO_LITTLE_COMPARED));
     d.connect(q, CDB_SGATE_DFF::DATA, !a);
     EXPECT_THAT(find_difference(before, d.netlist()), HasSubstr("y is"));
 }
@@ -223,7 +263,7 @@ TEST(find_difference, says_when_there_was_nothing_to_compare) {
     d.netlist()->add_node(any, true);
     d.output("y", any);
     GATE_SIMULATOR before(d.netlist());
-    EXPECT_THAT(find_difference(before, d.netlist()), HasSubstr("no output could be compared"));
+    EXPECT_THAT(find_difference(before, d.netlist()), StartsWith(TOO_LITTLE_COMPARED));
 }
 
 }  // namespace

@@ -1,0 +1,42 @@
+#include "host/simulate/gate_warnings.h"
+
+#include "host/common/hdb.h"
+#include "host/gates/cdb_sgate_component.h"
+#include "host/gates/cdb_sgate_netlist.h"
+
+namespace {
+
+const std::set<unsigned> WARNINGS_OF_OTHER_VALUES = {276022, 276024, 276025};
+const std::set<unsigned> WARNINGS_OF_UNKNOWN_VALUES = {276023, 276026, 276027};
+
+// A warning begins with the name of its memory, in quotes.
+std::string get_quoted_name(const std::string& text) {
+    const size_t begin = text.find('"') + 1;
+    return text.substr(begin, text.find('"', begin) - begin);
+}
+
+GATE_BLOCKS find_blocks(CDB_SGATE_NETLIST* netlist, const std::set<std::string>& names) {
+    GATE_BLOCKS blocks;
+    for (const CDB_SGATE_NODE* node : netlist->nodes()) {
+        const auto* block = dynamic_cast<const CDB_SGATE_COMPONENT*>(node);
+        if (!block) continue;
+        const HDB_INSTANCE_NAME* path = block->get_instance_name();
+        if (names.contains(path ? path->get_short_hpath(0) : block->get_name())) blocks.push_back(block);
+    }
+    return blocks;
+}
+
+}  // namespace
+
+void GATE_WARNINGS::note(const MSG_SINK::ENTRY& message) {
+    if (WARNINGS_OF_OTHER_VALUES.contains(message.id)) m_changed.insert(get_quoted_name(message.text));
+    if (WARNINGS_OF_UNKNOWN_VALUES.contains(message.id)) m_unsure.insert(get_quoted_name(message.text));
+}
+
+GATE_BLOCKS GATE_WARNINGS::find_changed(CDB_SGATE_NETLIST* netlist) const {
+    return find_blocks(netlist, m_changed);
+}
+
+GATE_BLOCKS GATE_WARNINGS::find_unsure(CDB_SGATE_NETLIST* netlist) const {
+    return find_blocks(netlist, m_unsure);
+}

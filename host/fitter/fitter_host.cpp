@@ -13,18 +13,12 @@
 #include "host/fitter/fitter_labmgr.h"
 #include "host/fitter/fitter_places.h"
 #include "host/fitter/fitter_vpr_facade.h"
+#include "host/fitter/snapbuild_op.h"
 #include "host/timing/tdc.h"
 
 namespace {
 
 FITTER_HOST* s_host = nullptr;
-
-// Writes all delays anew; before the timing graph is made there is nothing to do.
-void annotate_delays(CDB_CHIP_DB_ENTRY* chip) {
-    if (!tdc_get_accessories()) return;
-    U2B2_DIRECTOR_ARGS args = U2B2_DIRECTOR_ARGS::get_default_args();
-    U2B2_DIRECTOR().work(chip, args);
-}
 
 }  // namespace
 
@@ -88,16 +82,27 @@ FITTER_LABMGR* FITTER_HOST::get_lab_mgr() {
     return &m_parts->lab_mgr;
 }
 
+void FITTER_HOST::annotate_delays() {
+    if (!tdc_get_accessories()) return;  // there is no timing graph yet
+    U2B2_DIRECTOR_ARGS args = U2B2_DIRECTOR_ARGS::get_default_args();
+    U2B2_DIRECTOR().work(m_parts->env.get_chip_db_entry(), args);
+}
+
 void FITTER_HOST::save_ble_points() {
     m_parts->ble_points.save(m_parts->env.get_chip_db_entry()->get_atom_netlist());
+    // In place-fixup the places are real from the start.
+    m_parts->places.set_provisional(!SNAPBUILD_OP::is_recompile_place_fixup_kora());
+    annotate_delays();
 }
 
 void FITTER_HOST::place_ble() {
+    m_parts->places.set_provisional(false);
     m_parts->ble_points.restore(m_parts->env.get_chip_db_entry()->get_atom_netlist(), m_parts->device);
-    annotate_delays(m_parts->env.get_chip_db_entry());
+    annotate_delays();
 }
 
 bool FITTER_HOST::build_labs() {
+    if (m_parts->places.are_provisional()) place_ble();
     FITTER_LAB_BUILDER builder(m_parts->device, m_parts->design, m_parts->lab_mgr);
     const int left_over = builder.build(m_parts->env.get_chip_db_entry()->get_atom_netlist());
     if (left_over > 0) {
@@ -105,6 +110,6 @@ bool FITTER_HOST::build_labs() {
                         "The device's LABs have no room for %1!d! of the design's cells/FITTER_LABS_FULL",
                         left_over);
     }
-    annotate_delays(m_parts->env.get_chip_db_entry());
+    annotate_delays();
     return left_over == 0;
 }

@@ -27,9 +27,11 @@ public:
 
     static FITTER_HOST* get();  // the current one, or null
     FITTER_LABMGR* get_lab_mgr();
+    void annotate_delays();  // writes all of them anew, from netlist and placement
 
-    // The placer's work between the engine's stages. Both end with all delays written anew.
-    // Before stage 16: notes the points of all cells.
+    // The placer's work between the engine's stages. Each ends with all delays written anew.
+    // Before stage 16: notes the points of all cells. Until the next step delays ignore places, as the
+    // engine's estimates do in that stage.
     void save_ble_points();
     // After stage 16: gives each unplaced cell its point back; a new one goes amid its neighbours.
     void place_ble();

@@ -1,6 +1,7 @@
 #include "host/fitter/fitter_lab_builder.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 #include <tuple>
@@ -12,6 +13,8 @@
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitter_labmgr.h"
 #include "host/fitter/lblk_cell.h"
+#include "host/timing/tdc.h"
+#include "host/timing/tdc_times.h"
 
 namespace {
 
@@ -45,6 +48,33 @@ std::vector<CDB_ATOM_NODE*> get_packed_registers(const CDB_ATOM_NODE* lut) {
         }
     }
     return registers;
+}
+
+// The worst slack of all paths through the cell; INT_MAX without any.
+int get_slack(const CDB_ATOM_NODE* atom, const TDC_ACCESSORIES& timing) {
+    int worst = INT_MAX;
+    const TDB_NETLIST_CELL* cell = timing.get_tdb_netlist()->get_cell_from_atom_node_id(atom->get_id());
+    if (!cell) return worst;
+    for (const unsigned node : cell->get_node_ids()) {
+        timing.get_times().for_each_slack(
+            node, [&](TDC_TIMES::PAIR, int slack) { worst = std::min(worst, slack); });
+    }
+    return worst;
+}
+
+// Most critical first. Returns the number of cells that lose slack which they can't spare when they are
+// pushed aside.
+size_t sort_by_slack(std::vector<CDB_ATOM_NODE*>& cells) {
+    constexpr int SLACK_TO_SPARE = 400;  // above the worst; about what leaving one's LAB costs
+    TDC_ACCESSORIES* timing = tdc_get_accessories();
+    if (!timing || cells.empty()) return 0;
+    timing->get_times().full_update();
+    std::vector<std::pair<int, CDB_ATOM_NODE*>> ranked;
+    for (CDB_ATOM_NODE* atom : cells) ranked.emplace_back(get_slack(atom, *timing), atom);
+    std::ranges::stable_sort(ranked, {}, [](const auto& entry) { return entry.first; });
+    std::ranges::transform(ranked, cells.begin(), [](const auto& entry) { return entry.second; });
+    const long long limit = (long long)(ranked.front().first) + SLACK_TO_SPARE;
+    return std::ranges::count_if(ranked, [limit](const auto& entry) { return entry.first < limit; });
 }
 
 constexpr LBLK_OPTS MAY_PLACE = {2, {false, false, false, false, false, false, false, true}, 0xFFFF, 0xFFFF};
@@ -83,11 +113,14 @@ int FITTER_LAB_BUILDER::build(CDB_ATOM_NETLIST* netlist) {
     for (CDB_ATOM_NODE* atom : netlist->nodes(CDB_TRAVERSE::FLAT)) {
         if (atom->is_lcell_comb() || atom->is_ff() || atom->is_lutram()) m_cells.push_back(atom);
     }
+    const CELLS critical = CELLS(m_cells).first(sort_by_slack(m_cells));
     place_lutrams();
     place_chains();
     place_chain_registers();
-    place_pairs();
-    place_rest();
+    for (const CELLS cells : {critical, CELLS(m_cells)}) {
+        place_pairs(cells);
+        place_rest(cells);
+    }
     return finish();
 }
 
@@ -156,11 +189,12 @@ void FITTER_LAB_BUILDER::place_chain_registers() {
     place_groups(groups);
 }
 
-void FITTER_LAB_BUILDER::place_pairs() {
+void FITTER_LAB_BUILDER::place_pairs(CELLS candidates) {
     std::vector<GROUP> groups;
-    for (CDB_ATOM_NODE* lut : m_cells) {
+    for (CDB_ATOM_NODE* lut : candidates) {
         if (!lut->is_lcell_comb() || is_in_lab(lut)) continue;
         std::vector<CDB_ATOM_NODE*> cells = get_packed_registers(lut);
+        std::erase_if(cells, [this](const CDB_ATOM_NODE* ff) { return is_in_lab(ff); });
         if (cells.empty()) continue;
         cells.insert(cells.begin(), lut);
         groups.push_back({std::move(cells), lut->get_x(), lut->get_y()});
@@ -168,9 +202,9 @@ void FITTER_LAB_BUILDER::place_pairs() {
     place_groups(groups);
 }
 
-void FITTER_LAB_BUILDER::place_rest() {
+void FITTER_LAB_BUILDER::place_rest(CELLS candidates) {
     std::vector<GROUP> groups;
-    for (CDB_ATOM_NODE* atom : m_cells) {
+    for (CDB_ATOM_NODE* atom : candidates) {
         if (!is_in_lab(atom)) groups.push_back({{atom}, atom->get_x(), atom->get_y()});
     }
     place_groups(groups);
@@ -204,6 +238,7 @@ void FITTER_LAB_BUILDER::place_groups(const std::vector<GROUP>& groups) {
     }
     std::vector<const GROUP*> left_over;
     for (int lab = 0; lab < int(m_labs.size()); ++lab) place_in_lab(lab, by_lab[lab], left_over);
+    std::ranges::sort(left_over);  // the order of `groups` again
     for (const GROUP* group : left_over) {
         find_lab(group->x, group->y, group->cells, [&](int lab) { return add_to_lab(lab, group->cells); });
     }

@@ -13,7 +13,7 @@ class FITCC_DEVICE;
 class FITTER_LABMGR;
 
 // Puts the cells of a placed netlist into LABs: each into the nearest one that takes it and that its
-// constraints allow. Made for one design and one call.
+// constraints allow; critical cells choose first. Made for one design and one call.
 class FITTER_LAB_BUILDER {
 public:
     FITTER_LAB_BUILDER(const FITCC_DEVICE& device, const FITCC_DESIGN& design, FITTER_LABMGR& lab_mgr);
@@ -41,8 +41,8 @@ private:
     void place_lutrams();
     void place_chains();
     void place_chain_registers();
-    void place_pairs();
-    void place_rest();
+    void place_pairs(CELLS candidates);
+    void place_rest(CELLS candidates);
     int finish();  // writes points and ids; returns the number of cells without a LAB
 
     void place_run(CELLS luts);  // of one chain, in the order of the carries
@@ -61,7 +61,7 @@ private:
     const FITCC_DEVICE& m_device;
     const FITCC_DESIGN& m_design;
     FITTER_LABMGR& m_lab_mgr;
-    std::vector<CDB_ATOM_NODE*> m_cells;         // all that belong into LABs, in the order of the netlist
+    std::vector<CDB_ATOM_NODE*> m_cells;         // all that belong into LABs, most critical first
     std::vector<LAB> m_labs;                     // by LAB number
     std::vector<int> m_lab_at;                   // by x * ny + y; -1 = none
     std::vector<std::pair<int, int>> m_offsets;  // from one grid point to all others, shortest first

@@ -18,9 +18,13 @@ public:
     bool get_periphery_location(CDB_ATOM_OTERM* oterm, int* x, int* y) override;
     bool get_index_location(unsigned location_index, int* x, int* y) override;
     bool is_dedicated(CDB_ATOM_ITERM* load) override;
+    bool are_provisional() const override { return m_are_provisional; }
+
+    void set_provisional(bool provisional) { m_are_provisional = provisional; }
 
 private:
     FITTER_LABMGR& m_lab_mgr;
     FMAIN_VPR_FACADE& m_facade;
     const DYGR_PLACE_INFO& m_place_info;
+    bool m_are_provisional = false;
 };

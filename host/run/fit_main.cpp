@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "host/fitter/fitter_placement_check.h"
 #include "host/run/engine_file.h"
 #include "host/run/fit_report.h"
 #include "host/run/run_options.h"
@@ -78,8 +79,12 @@ std::vector<CLOCK_TIMING> fit_with_engine(const RUN& run, FITTER_KORA_LIB& engin
     for (const KORA_STRATEGY_TYPE stage : {KORA_PRE_APL_BLE, KORA_POST_APL_BLE, KORA_POST_QUENCH}) {
         say(run, "Running a stage of the engine");
         design.begin_stage(stage);
+        const FITTER_PLACEMENT_CHECK placement;
         if (!engine.kora(stage)) std::exit(EXIT_FAILURE);
+        const std::string fault = placement.find_fault();
+        if (!fault.empty()) RUN_OPTIONS::fail("the engine broke the placement: " + fault);
     }
+    design.fitter()->annotate_delays();  // the engine's own figures are not to be taken on trust
     say(run, "Comparing what the design computes");
     const std::string difference = find_difference(before, design.netlist());
     if (!difference.empty()) RUN_OPTIONS::fail("the engine changed what the design computes: " + difference);

@@ -6,7 +6,6 @@
 #include "host/fitter/fitcc_env.h"
 #include "host/fitter/fitter_labmgr.h"
 #include "host/samples/atom_design.h"
-#include "host/timing/pti.h"
 #include "host/timing/tdc.h"
 #include "ktl/msg_internal_error.h"
 
@@ -196,6 +195,5 @@ void ATOM_DESIGN::fill_labs() {
         else
             cell->set_placement(float(slot.x), float(slot.y));
     }
-    U2B2_DIRECTOR_ARGS all = U2B2_DIRECTOR_ARGS::get_default_args();
-    U2B2_DIRECTOR().work(m_chip_entry.get(), all);
+    m_fitter->annotate_delays();
 }

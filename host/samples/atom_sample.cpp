@@ -16,6 +16,15 @@ constexpr int MAX_TILE_ATOMS = 1500;
 constexpr int MIN_GRID = 20;
 constexpr int WATCHED = 4;  // one signal of so many is seen outside soon
 
+// The registered stages of DSP blocks, in turn: bit 0 for the inputs, then two inner ones, then the output.
+constexpr int DSP_OUTPUT_STAGE = 3;
+constexpr unsigned INNER_DSP_STAGES = 0b0110;
+constexpr unsigned DSP_STAGES[] = {0b0110, 0b1000, 0b1111, 0b0000, 0b1010, 0b0101};
+
+// In a large design, one register has loads in all tiles of its clock in one corner.
+constexpr int BROADCAST_MIN_ATOMS = 50000;
+constexpr int BROADCAST_SIDE = 9;  // tiles
+
 // Functions of their inputs in order, as a synthesis leaves them. Most are 1 as often as 0, or after a few
 // levels nothing would move any more.
 const std::vector<std::vector<const char*>> EQUATIONS = {
@@ -57,8 +66,8 @@ public:
         const int grid = std::max(MIN_GRID, m_side * TILE_SIDE + 2);
         m_design.set_grid(grid, grid);
 
-        m_clocks = {m_design.clock("clk_fast", 2800), m_design.clock("clk", 3000),
-                    m_design.clock("clk_slow", 3300)};
+        m_clocks = {m_design.clock("clk_fast", 2500), m_design.clock("clk", 2700),
+                    m_design.clock("clk_slow", 3000)};
         m_reset = m_design.input("reset");
         m_regions.resize(size_t(m_side) * m_side);
         m_exports.resize(sizes.size());
@@ -154,6 +163,7 @@ private:
     void make_cone() {
         const bool is_controlled = chance(15);
         ATOM_SIGNAL late = is_controlled ? m_region->mode : take();
+        if (m_hears_broadcast && chance(50)) make_gate_for_broadcast();
         const ATOM_SIGNAL first = make_lut(late);
         late = first;
         for (int level = pick(4); level > 0; --level) late = make_lut(late);
@@ -163,10 +173,15 @@ private:
         give(put_with(m_design.reg(name("r"), late, controls()), late));
     }
 
+    void make_gate_for_broadcast() {
+        const ATOM_SIGNAL gate = put(m_design.lut(name("l"), EQUATIONS[2][2], {m_broadcast, take()}));
+        give(put_with(m_design.reg(name("r"), gate, {m_region->clock}), gate));
+    }
+
     ATOM_SIGNAL make_lut(ATOM_SIGNAL late) {
         const int inputs = 2 + pick(4);
         ATOM_BUS bus = take(inputs - 1);
-        bus.insert(bus.begin(), late);
+        bus.insert(bus.begin() + pick(inputs), late);
         const auto& equations = EQUATIONS[inputs];
         return put(m_design.lut(name("l"), equations[pick(int(equations.size()))], bus));
     }
@@ -180,16 +195,30 @@ private:
 
     void make_multiplier(int width) {
         const ATOM_CONTROLS clock = {m_region->clock};
-        const ATOM_BUS x = put(m_design.regs(name("x"), take(width), clock));
+        const unsigned stages = DSP_STAGES[m_dsp_count++ % std::size(DSP_STAGES)];
+        // Logic stands only beside blocks that break the path themselves.
+        const auto pass_logic = [&](ATOM_BUS bus) {
+            if (stages & INNER_DSP_STAGES)
+                for (ATOM_SIGNAL& bit : bus)
+                    bit = put(m_design.lut(name("l"), EQUATIONS[2][2], {bit, take()}));
+            return bus;
+        };
+        const ATOM_BUS x = pass_logic(put(m_design.regs(name("x"), take(width), clock)));
         const ATOM_BUS y = put(m_design.regs(name("y"), take(width), clock));
         CDB_ATOM_NODE* dsp = m_design.dsp(name("dsp"), x, y);
         place(dsp);
-        if (chance(50)) {
-            m_design.connect(dsp, DB_CLOCK, m_region->clock);
-            CUT_MAC_UNIFIED_UTIL().set_output_port_clock(dsp, DB_RESULTA, CDB_MAC_CLK_0);
-        }
-        const ATOM_BUS product = m_design.outputs_of(dsp, DB_RESULTA, 2 * width);
+        register_stages(dsp, stages);
+        const ATOM_BUS product = pass_logic(m_design.outputs_of(dsp, DB_RESULTA, 2 * width));
         give(put(m_design.regs(name("product"), product, clock)));
+    }
+
+    void register_stages(CDB_ATOM_NODE* dsp, unsigned stages) {
+        CUT_MAC_UNIFIED_UTIL util;
+        if (stages) m_design.connect(dsp, DB_CLOCK, m_region->clock);
+        for (int stage = 0; stage < DSP_OUTPUT_STAGE; ++stage)
+            for (const DB_INPUT_PORT_TYPE port : {DB_AX, DB_AY})
+                if (stages >> stage & 1) util.set_input_port_clock(dsp, port, CDB_MAC_CLK_0, stage);
+        if (stages >> DSP_OUTPUT_STAGE & 1) util.set_output_port_clock(dsp, DB_RESULTA, CDB_MAC_CLK_0);
     }
 
     void make_ram(int address_width, int width) {
@@ -250,6 +279,11 @@ private:
             m_region->enable = put_with(m_design.reg(name("enable"), often, {m_region->clock}), often);
             give({m_region->mode, m_region->enable});
         }
+        const bool has_broadcast = m_atoms >= BROADCAST_MIN_ATOMS;
+        if (has_broadcast && index == 0)
+            m_broadcast = put(m_design.reg(name("broadcast"), take(), {m_clocks[0]}));
+        m_hears_broadcast = has_broadcast && row < BROADCAST_SIDE && column < BROADCAST_SIDE &&
+                            m_region->clock.driver() == m_clocks[0].driver();
         fill_tile(index);
         finish_tile(index);
         if (index == 0) add_restrictions();
@@ -281,12 +315,12 @@ private:
             move_to_new_point();
             make();
         };
-        add(index % 2 == 0, 40, [this] { make_multiplier(8); });
+        add(index % 2 == 0, 65, [this] { make_multiplier(8); });
         add(index % 3 == 0, 30, [this] { make_ram(5, 8); });
         add(index % 10 == 0, 40, [this] { make_lutram(5, 8); });
         add(index % 5 == 0, 130, [this] { make_shift_register(4, 30); });
         for (int i = 0; i < 3; ++i) add(true, 40, [this] { make_accumulator(4 + pick(13)); });
-        while (has_room_for(8)) {
+        while (has_room_for(10)) {
             move_to_new_point();
             make_cone();
         }
@@ -337,6 +371,8 @@ private:
     std::mt19937 m_random;
     std::vector<ATOM_SIGNAL> m_clocks;
     ATOM_SIGNAL m_reset;
+    ATOM_SIGNAL m_broadcast;
+    int m_dsp_count = 0;
     int m_side = 0;         // tiles in a row of the chip
     int m_region_side = 0;  // and of a region
     int m_region_count = 0;
@@ -346,6 +382,7 @@ private:
     // The tile being made
     REGION* m_region = nullptr;
     int m_target = 0;  // atoms of the design when it is finished
+    bool m_hears_broadcast = false;
     std::string m_prefix;
     int m_count = 0;  // makes names unique
     int m_tile_x = 0, m_tile_y = 0;

@@ -7,5 +7,6 @@ class ATOM_DESIGN;
 //
 // It is made of tiles, each with its share of what an engine meets: cones of logic with one late input,
 // accumulators, multipliers and RAMs with registers around them, shift registers, boxes. Tiles are dense or
-// sparse. Up to nine of them share a clock and two control registers with hundreds of loads.
+// sparse. Up to nine of them share a clock and two control registers with hundreds of loads; a large design
+// has one with thousands.
 void make_atom_sample(ATOM_DESIGN& design, int atoms, unsigned seed);

@@ -10,6 +10,7 @@ GATE_SITE::GATE_SITE(GATE_DESIGN& design, const std::string& name, GATE_SIGNAL c
     : design(design),
       name(name),
       clock(clock),
+      other_clock([&design, name] { return design.input(name + "_other_clock"); }),
       inputs([&design, name](const std::string& port, int width) {
           return design.inputs(name + "_" + port, width);
       }),
@@ -26,6 +27,11 @@ namespace {
 // What sample memories hold at first.
 bool content_bit(unsigned word, unsigned bit) {
     return (word * 2654435761u + bit * 40503u) >> 16 & 1;
+}
+
+void power_up_high(GATE_SIGNAL reg) {
+    static_cast<CDB_SGATE_DFF*>(reg.gate())
+        ->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE);
 }
 
 // RAM gates
@@ -80,6 +86,35 @@ void read_enable(GATE_SITE& s) {
 
 void output_clear(GATE_SITE& s) {
     register_outputs(s, s.design.ram(s.name, read_write_port(s)), {{}, {}, s.input("clear")});
+}
+
+void output_sync_clear(GATE_SITE& s) {
+    register_outputs(s, s.design.ram(s.name, read_write_port(s)), {{}, {}, {}, s.input("clear")});
+}
+
+void two_clocks(GATE_SITE& s) {
+    GATE_RAM_PORT port = read_write_port(s);
+    port.write_clock = s.other_clock();
+    register_outputs(s, s.design.ram(s.name, port));
+}
+
+void odd_depth(GATE_SITE& s) {
+    CDB_SGATE_RAM* ram = s.design.ram(s.name, read_write_port(s));
+    const unsigned depth = (1u << s.address_width) - 3;
+    ram->set_actual_read_depth(depth);
+    ram->set_actual_write_depth(depth);
+    register_outputs(s, ram);
+}
+
+// As front ends build it: a copy of the memory for each reader.
+void two_read_ports(GATE_SITE& s) {
+    GATE_RAM_PORT port = write_port(s);
+    port.read_width = s.data_width;
+    for (const std::string reader : {"a", "b"}) {
+        port.read_address = s.inputs(reader + "_read_address", s.address_width);
+        const GATE_BUS data = GATE_DESIGN::read_data(s.design.ram(s.name + "_" + reader, port));
+        s.outputs("q" + reader, s.design.regs(s.name + "_q" + reader, data, {s.clock}));
+    }
 }
 
 void byte_enables(GATE_SITE& s) {
@@ -294,7 +329,7 @@ void small_rom(GATE_SITE& s) {
 // Registers near pins and logic stay outside, so a chain has some to spare at both ends and at its taps.
 constexpr int SPARE = 4;
 
-void add_chains(GATE_SITE& s, int taps, int distance, GATE_CONTROLS controls) {
+void add_chains(GATE_SITE& s, int taps, int distance, GATE_CONTROLS controls, bool begin_high = false) {
     controls.clock = s.clock;
     const GATE_BUS data = s.inputs("data", s.data_width);
     const GATE_SIGNAL enable = s.input("gate");
@@ -303,6 +338,7 @@ void add_chains(GATE_SITE& s, int taps, int distance, GATE_CONTROLS controls) {
         const std::string name = numbered(s.name + "_chain", i);
         const GATE_BUS chain =
             s.design.reg_chain(name, s.design.and_gate({data[i], enable}), SPARE + taps * distance, controls);
+        if (begin_high) std::ranges::for_each(chain, power_up_high);
         for (int t = 0; t < taps; ++t) {
             const GATE_SIGNAL tap = chain[SPARE + (t + 1) * distance - 1];
             const std::string tap_name = numbered(name + "_tap", t);
@@ -325,6 +361,12 @@ void cleared_shift_register(GATE_SITE& s) {
 // Near misses.
 void short_shift_register(GATE_SITE& s) {
     add_chains(s, 1, 12, {});
+}
+void shift_register_of_ones(GATE_SITE& s) {
+    add_chains(s, 1, 40, {}, /*begin_high=*/true);
+}
+void sync_cleared_shift_register(GATE_SITE& s) {
+    add_chains(s, 1, 6, {{}, {}, {}, s.input("clear")});
 }
 void tapped_everywhere(GATE_SITE& s) {
     add_chains(s, 6, 5, {});
@@ -400,14 +442,30 @@ private:
                     gate = m_design.mux(pick_signal(), pick_signal(), pick_signal());
             }
             const std::string name = numbered("r", m_count++);
-            m_signals.push_back(pick(3) == 0 ? gate : m_design.reg(name, gate, {m_clock}));
+            m_signals.push_back(pick(3) == 0 ? gate : add_register(name, gate));
         }
+    }
+
+    GATE_SIGNAL add_register(const std::string& name, GATE_SIGNAL data) {
+        GATE_CONTROLS controls = {m_clock};
+        if (pick(20) == 0) controls.sync_clear = pick_signal();
+        const GATE_SIGNAL reg = m_design.reg(name, data, controls);
+        if (pick(20) == 0) power_up_high(reg);
+        return reg;
+    }
+
+    GATE_SIGNAL get_other_clock() {
+        if (!m_other_clock.is_open()) return m_other_clock;
+        m_other_clock = m_design.input("other_clk");
+        sutil_set_clock_period(m_other_clock.driver(), CLOCK_PERIOD);
+        return m_other_clock;
     }
 
     GATE_SAMPLE_PLACE add_sample() {
         const GATE_SAMPLE& sample = gate_samples()[pick(gate_samples().size())];
         const std::string name = numbered("u", m_count++) + "|" + sample.name;
         GATE_SITE site(m_design, name, m_clock);
+        site.other_clock = [this] { return get_other_clock(); };
         if (!sample.is_near_miss) {  // those become registers
             const bool is_gate = sample.kind == GATE_SAMPLE::RAM_GATE;
             site.address_width += pick(is_gate ? 6 : 3);
@@ -451,7 +509,8 @@ private:
     GATE_DESIGN& m_design;
     std::mt19937 m_random;
     GATE_SIGNAL m_clock;
-    int m_count = 0;  // for names
+    GATE_SIGNAL m_other_clock;  // made when a sample wants it
+    int m_count = 0;            // for names
     GATE_BUS m_signals;
     std::vector<bool> m_is_read;
 };
@@ -467,6 +526,9 @@ const std::vector<GATE_SAMPLE>& gate_samples() {
         {"registered_address", GATE_SAMPLE::RAM_GATE, false, 0, registered_address},
         {"read_enable", GATE_SAMPLE::RAM_GATE, false, 0, read_enable},
         {"output_clear", GATE_SAMPLE::RAM_GATE, false, 0, output_clear},
+        {"two_clocks", GATE_SAMPLE::RAM_GATE, false, 0, two_clocks},
+        {"odd_depth", GATE_SAMPLE::RAM_GATE, false, 0, odd_depth},
+        {"two_read_ports", GATE_SAMPLE::RAM_GATE, false, 0, two_read_ports},
         {"byte_enables", GATE_SAMPLE::RAM_GATE, false, 0, byte_enables},
         {"mixed_widths", GATE_SAMPLE::RAM_GATE, false, 0, mixed_widths},
         {"initial_contents", GATE_SAMPLE::RAM_GATE, false, 0, initial_contents},
@@ -477,6 +539,7 @@ const std::vector<GATE_SAMPLE>& gate_samples() {
         {"kept_in_logic", GATE_SAMPLE::RAM_GATE, MISS, 4, kept_in_logic},
         {"contents_clear", GATE_SAMPLE::RAM_GATE, MISS, 6, contents_clear},
         {"unregistered_read", GATE_SAMPLE::RAM_GATE, MISS, 9, unregistered_read},
+        {"output_sync_clear", GATE_SAMPLE::RAM_GATE, MISS, 9, output_sync_clear},
         {"old_data_at_both_ports", GATE_SAMPLE::RAM_GATE, MISS, 11, old_data_at_both_ports},
         {"four_addresses", GATE_SAMPLE::RAM_GATE, MISS, 15, four_addresses},
 
@@ -497,6 +560,8 @@ const std::vector<GATE_SAMPLE>& gate_samples() {
         {"tapped_shift_register", GATE_SAMPLE::SHIFT_REGISTER, false, 0, tapped_shift_register},
         {"cleared_shift_register", GATE_SAMPLE::SHIFT_REGISTER, false, 0, cleared_shift_register},
         {"short_shift_register", GATE_SAMPLE::SHIFT_REGISTER, MISS, 0, short_shift_register},
+        {"shift_register_of_ones", GATE_SAMPLE::SHIFT_REGISTER, MISS, 0, shift_register_of_ones},
+        {"sync_cleared_shift_register", GATE_SAMPLE::SHIFT_REGISTER, MISS, 0, sync_cleared_shift_register},
         {"tapped_everywhere", GATE_SAMPLE::SHIFT_REGISTER, MISS, 0, tapped_everywhere},
     };
     return SAMPLES;

@@ -12,6 +12,7 @@ struct GATE_SITE {
     GATE_DESIGN& design;
     std::string name;
     GATE_SIGNAL clock;
+    std::function<GATE_SIGNAL()> other_clock;
     int address_width = 4;
     int data_width = 8;
     std::function<GATE_BUS(const std::string& port, int width)> inputs;
@@ -40,5 +41,5 @@ struct GATE_SAMPLE_PLACE {
 };
 // Adds samples of random sizes amid ordinary logic until the design has so many gates. Equal seeds give equal
 // designs. Nothing feeds back, so that what registers hold at first leaves in time. What a memory reads comes
-// out at a pin that begins with its name. The clock has a period that all paths meet.
+// out at a pin that begins with its name. The clocks have a period that all paths meet.
 std::vector<GATE_SAMPLE_PLACE> fill_with_samples(GATE_DESIGN& design, unsigned seed, size_t gate_count);

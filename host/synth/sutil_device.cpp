@@ -102,9 +102,11 @@ void sutil_add_sample_devices() {
     const std::map<DEV_ELEMENT_ENUM, int> small_modern = {
         {DEV_MLAB, 20}, {DEV_MEDIUM_RAM_BLOCK, 4}, {DEV_FF, 4000}};
     SUTIL_DEVICE::add_device(DEV_FAMILY_TESKA, "S45", small_modern);
-    SUTIL_DEVICE::add_device(DEV_FAMILY_TESKA, "L45",
-                             {{DEV_LUTRAM_CELL, 1600}, {DEV_MEDIUM_RAM_BLOCK, 32}, {DEV_FF, 16000}});
+    const std::map<DEV_ELEMENT_ENUM, int> large_modern = {
+        {DEV_LUTRAM_CELL, 1600}, {DEV_MEDIUM_RAM_BLOCK, 32}, {DEV_FF, 16000}};
+    SUTIL_DEVICE::add_device(DEV_FAMILY_TESKA, "L45", large_modern);
     SUTIL_DEVICE::add_device(DEV_FAMILY_ZANDOR, "S25", small_modern);
+    SUTIL_DEVICE::add_device(DEV_FAMILY_ZANDOR, "L25", large_modern);
     std::map<DEV_ELEMENT_ENUM, int> with_large_blocks = small_modern;
     with_large_blocks[DEV_LARGE_RAM_BLOCK] = 2;
     SUTIL_DEVICE::add_device(DEV_FAMILY_60, "S60", with_large_blocks);

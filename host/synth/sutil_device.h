@@ -50,7 +50,7 @@ private:
 };
 
 // Devices for samples and tests, "S" and the family's number for a small one, "L" for a large one:
-// S45, L45, S6, L6, and a small one each for families 25, 34, 60 and 65. A second call adds nothing.
+// S45, L45, S25, L25, S6, L6, and a small one each for families 34, 60 and 65. A second call adds nothing.
 void sutil_add_sample_devices();
 
 bool sutil_device_resources_can_be_used(DEV_FAMILY_ENUM);  // the family has devices

@@ -33,6 +33,8 @@ public:
     virtual bool get_index_location(unsigned location_index, int* x, int* y) = 0;
     // The load, whose atom sits in a LAB, is fed by the dedicated path of its cell pair.
     virtual bool is_dedicated(CDB_ATOM_ITERM* load) = 0;
+    // The placer has yet to do its work: delays go by the kind of a connection alone.
+    virtual bool are_provisional() const { return false; }
 };
 
 // Delays in seconds.

@@ -11,6 +11,9 @@ constexpr int CHAIN_DELAY = 10;
 constexpr int DEDICATED_DELAY = 60;
 constexpr int UNPLACED_DELAY = 400;
 constexpr int CLUSTER_DELAY = 180;
+constexpr int ROUTING_DELAY = 300;  // out of one block and into another
+constexpr int COLUMN_DELAY = 40;    // for each step on the way
+constexpr int ROW_DELAY = 50;
 
 PTI_PLACES* current_places;
 
@@ -45,6 +48,7 @@ bool is_chain(int load_usage) {
 }
 
 int get_unplaced_delay(const CSU_IC_TIMING_ELEMENT& element) {
+    if (is_chain(element.load_usage)) return CHAIN_DELAY;
     const bool is_from_lut = element.source_atom_type == CDB_ATOM_TYPE_LCELL &&
                              (element.source_usage == DB_SUM_OUT || element.source_usage == DB_COMB_OUT);
     const bool is_to_register =
@@ -69,12 +73,21 @@ bool is_dedicated(const CDB_ATOM_OTERM* driver, CDB_ATOM_ITERM* load) {
            source.get_y() == atom.get_y();
 }
 
+// The register will get a slot beside the cell of the chain, once there are LABs.
+bool is_sum_to_be_packed(const CDB_ATOM_OTERM* driver, const CDB_ATOM_ITERM* load) {
+    int lab, slot;
+    return driver && driver->get_port_type() == DB_SUM_OUT && load->get_port_type() == DB_DATAIN &&
+           load->get_my_node()->is_ff() &&
+           !(current_places && current_places->get_lab_slot(load->get_my_node(), &lab, &slot));
+}
+
 bool is_clustered(const CDB_ATOM_NODE& atom) {
     return atom.is_lcell_comb() || atom.is_ff();
 }
 
 int get_delay(CDB_ATOM_OTERM* driver, CDB_ATOM_ITERM* load, PTI_DEM::CONNECTION_CALLBACKS& callbacks) {
-    if (is_chain(load->get_port_type())) return CHAIN_DELAY;
+    if (current_places && current_places->are_provisional())
+        return get_unplaced_delay(get_element(driver, load));
 
     bool dedicated;
     if (!callbacks.get_dedicated(&dedicated, load, -1)) dedicated = is_dedicated(driver, load);
@@ -91,13 +104,17 @@ int get_delay(CDB_ATOM_OTERM* driver, CDB_ATOM_ITERM* load, PTI_DEM::CONNECTION_
     }
     if (!from.is_known() || !to.is_known()) return get_unplaced_delay(get_element(driver, load));
 
+    const int wire_delay = COLUMN_DELAY * std::abs(from.x - to.x) + ROW_DELAY * std::abs(from.y - to.y);
+    if (is_chain(load->get_port_type())) return CHAIN_DELAY + wire_delay;
+    if (from == to && is_sum_to_be_packed(driver, load)) return DEDICATED_DELAY;
+
     bool same_cluster;
     if (!callbacks.get_assume_same_cluster(&same_cluster, load, -1)) {
         same_cluster = from == to && driver && is_clustered(*driver->get_my_node()) &&
                        is_clustered(*load->get_my_node());
     }
     if (same_cluster) return CLUSTER_DELAY;
-    return 300 + 40 * std::abs(from.x - to.x) + 50 * std::abs(from.y - to.y);
+    return ROUTING_DELAY + wire_delay;
 }
 
 }  // namespace
@@ -154,5 +171,5 @@ DB_INPUT_PORT_TYPE PTI_DEM_MISC::get_rotated_lut_input(CDB_ATOM_ITERM* iterm, in
 }
 
 CSU_IC_DELAY csu_get_ic_delay(const CSU_IC_TIMING_ELEMENT& element) {
-    return {{}, is_chain(element.load_usage) ? CHAIN_DELAY : get_unplaced_delay(element)};
+    return {{}, get_unplaced_delay(element)};
 }

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int MAX_ROUNDS = 50;
-constexpr int MAX_ROUNDS_WITHOUT_GAIN = 8;
+constexpr int SMALL_GAIN_PERCENT = 2;  // of what was missing at first: a round that gains less is the last
 
 void set_skew(TDB_EDGE& clock_edge, int skew) {
     clock_edge.set_4_delays(skew, skew, skew, skew);
@@ -47,8 +47,8 @@ int get_worst_slack(const TDC_TIMES& times, const TDB_NODE& node) {
     return worst;
 }
 
-// Moves the clock towards the side with less slack; false when it stays where it is.
-bool balance(MOVABLE& reg, const TDC_TIMES& times) {
+// Moves the clock towards the side with less slack.
+void balance(MOVABLE& reg, const TDC_TIMES& times) {
     const TDB_NODE& keeper = *reg.clock_edge->get_dst_node();
     int input_slack = INT_MAX;
     int output_slack = INT_MAX;
@@ -58,24 +58,18 @@ bool balance(MOVABLE& reg, const TDC_TIMES& times) {
     for (TDB_EDGE_ITER i = keeper.begin_fanout(); i; ++i) {
         output_slack = std::min(output_slack, get_worst_slack(times, *(*i)->get_dst_node()));
     }
-    if (input_slack == INT_MAX || output_slack == INT_MAX) return false;
+    if (input_slack == INT_MAX || output_slack == INT_MAX) return;
     const std::int64_t wanted = reg.skew + (std::int64_t(output_slack) - input_slack) / 4;
-    const int skew = int(std::clamp<std::int64_t>(wanted, -reg.max_skew, reg.max_skew));
-    if (skew == reg.skew) return false;
-    reg.skew = skew;
-    return true;
+    reg.skew = int(std::clamp<std::int64_t>(wanted, -reg.max_skew, reg.max_skew));
 }
 
-// The sum of the negative worst slacks, then the worst slack; larger is better.
-std::pair<std::int64_t, int> get_score(const TDC_TIMES& times) {
-    std::pair<std::int64_t, int> score = {0, INT_MAX};
+// What the worst paths of all pairs of clocks miss, together.
+std::int64_t get_deficit(const TDC_TIMES& times) {
+    std::int64_t deficit = 0;
     for (const auto& entry : times.get_slack_orders()) {
-        if (entry.second.empty()) continue;
-        const int worst = entry.second.begin()->first;
-        score.first += std::min(worst, 0);
-        score.second = std::min(score.second, worst);
+        if (!entry.second.empty()) deficit -= std::min(entry.second.begin()->first, 0);
     }
-    return score;
+    return deficit;
 }
 
 }  // namespace
@@ -90,19 +84,17 @@ void RTM_UTILITY::prepare() {
 void RTM_UTILITY::compute_skews() {
     m_times.full_update();
     std::vector<MOVABLE> registers = find_movable_registers(m_graph, m_times);
-    std::pair<std::int64_t, int> best = get_score(m_times);
-    int best_round = 0;
-    for (int round = 1; round <= MAX_ROUNDS && round - best_round <= MAX_ROUNDS_WITHOUT_GAIN; ++round) {
-        bool is_moved = false;
-        for (MOVABLE& reg : registers) is_moved |= balance(reg, m_times);
-        if (!is_moved) break;
+    std::int64_t deficit = get_deficit(m_times);
+    const std::int64_t small_gain = deficit * SMALL_GAIN_PERCENT / 100;
+    for (int round = 0; round < MAX_ROUNDS && deficit > 0; ++round) {
+        for (MOVABLE& reg : registers) balance(reg, m_times);
         for (MOVABLE& reg : registers) set_skew(*reg.clock_edge, reg.skew);
         m_times.full_update();
-        const std::pair<std::int64_t, int> score = get_score(m_times);
-        if (score <= best) continue;
-        best = score;
-        best_round = round;
+        const std::int64_t gain = deficit - get_deficit(m_times);
+        if (gain <= 0) break;
+        deficit -= gain;
         for (MOVABLE& reg : registers) reg.best_skew = reg.skew;
+        if (gain < small_gain) break;
     }
     for (MOVABLE& reg : registers) set_skew(*reg.clock_edge, reg.best_skew);
 }

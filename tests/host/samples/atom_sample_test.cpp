@@ -104,7 +104,7 @@ TEST_P(ATOM_SAMPLE, faults_show_outside) {
     ATOM_SIMULATOR before(design.netlist());
     int faults = 0, found = 0;
     for (CDB_ATOM_NODE* lut : design.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
-        if (!lut->is_lcell_comb() || lut->get_input_term_by_type(DB_CIN) || lut->get_id() % 10) continue;
+        if (!lut->is_lcell_comb() || lut->get_input_term_by_type(DB_CIN) || lut->get_id() % 4) continue;
         const unsigned long long mask = lut->get_lutmask();
         design.utility()->set_lutmask(lut, mask ^ 1ull << 63, 0, true);  // with all inputs at 0
         ++faults;

@@ -48,11 +48,12 @@ TEST(SAMPLE_DESIGN, rebuilt_through_the_hierarchy) {
                 loads.push_back(iterm);
         }
     }
+    std::ranges::stable_partition(loads, [](auto* load) { return cdb_is_hierarchical(load->get_my_node()); });
     std::mt19937 random(1);
     TDC_ATOM_NETLIST_TAINT_MANAGER& taint = *tdc_get_atom_netlist_taint_manager();
     int boundary_pins = 0;
     for (int step = 0; step < 200; ++step) {
-        CDB_ATOM_ITERM* load = loads[random() % loads.size()];
+        CDB_ATOM_ITERM* load = loads[step % 50 == 0 ? 0 : random() % loads.size()];
         CDB_ATOM_OTERM* driver = registers[random() % registers.size()]->get_output_term_by_type(DB_REG_OUT);
         boundary_pins += cdb_is_hierarchical(load->get_my_node());
         design.utility()->change_source({load}, driver, nullptr);

@@ -25,6 +25,10 @@ public:
     float cx() const { return (m_llx + m_urx) * 0.5f; }
     float cy() const { return (m_lly + m_ury) * 0.5f; }
 
+    // 0 lower left, 1 upper left, 2 lower right, 3 upper right; a centre line takes the smaller number.
+    static constexpr unsigned NUM_QUADRANTS = 4;
+    unsigned get_quadrant(float x, float y) const { return 2 * (x > cx()) + (y > cy()); }
+
 private:
     float m_urx = 0, m_ury = 0, m_llx = 0, m_lly = 0;
     int m_num_points = 0;

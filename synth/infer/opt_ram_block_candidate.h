@@ -8,17 +8,13 @@
 #include <unordered_set>
 #include <vector>
 
-class BASEX_ELABORATE_INFO;
-class CDB_SGATE_HIERARCHY;
-class CDB_SGATE_NETLIST;
+#include "synth/infer/infer_context.h"
+
 class CDB_SGATE_NODE;
 class CDB_SGATE_SYNCHRONOUS_RAM;
-class CMP_FACADE;
-class MSG_POST;
 class OPT_RAM_BLOCK_CANDIDATE;
 class OPT_RAM_BLOCK_INFO;
 struct INFER_RESOURCE_COUNT_INFO;
-struct RTL_FAMILY_INFO;
 
 // Belongs to the host. The inferencers append to it, the choice marks and may append, and
 // opt_convert_candidates ends the life of every candidate.
@@ -44,7 +40,9 @@ public:
     virtual void convert_to_megafunction() = 0;
     // The host's list, which gets the message that the megafunction was inferred.
     void set_msg_list(std::list<MSG_POST*>* messages) { m_msg_list = messages; }
-    std::list<MSG_POST*>* get_msg_list() const { return m_msg_list; }
+    INFER_CONTEXT get_context() const {
+        return {m_elab_info, m_netlist, m_facade, m_hierarchy, m_family_info, m_msg_list};
+    }
 
     // Names
     virtual const char* get_string_name() const = 0;

@@ -200,9 +200,9 @@ bool KORA_ANNO::estimate_with_model(const KORA_DELAY_HINT& hint, KORA_TDB_4_DELA
         ask_ale(hint, source, load, m_family, callbacks);
     } else {
         callbacks.m_iport = PTI_DEM_MISC::get_rotated_lut_input(hint.iterm, m_family);
-        callbacks.m_dedicated = design->m_strategy == KORA_POST_APL_BLE && source->get_x() == load->get_x() &&
-                                source->get_y() == load->get_y() && source_oterm->is_used_as(DB_COMB_OUT) &&
-                                hint.iterm->is_used_as(DB_DATAIN);
+        callbacks.m_dedicated = design->m_strategy == KORA_POST_APL_BLE && !hint.skip_regpack &&
+                                source->get_x() == load->get_x() && source->get_y() == load->get_y() &&
+                                source_oterm->is_used_as(DB_COMB_OUT) && hint.iterm->is_used_as(DB_DATAIN);
         callbacks.m_assume_same_cluster = is_core_cell(source) && is_core_cell(load) ? -1 : 0;
     }
 

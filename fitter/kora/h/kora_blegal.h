@@ -34,6 +34,8 @@ public:
     // Moves a register into a free slot of another LAB where its margin is above `cur_margin`.
     bool improve_loc(CDB_ATOM_NODE* ff, int cur_lab, const TDC_WNS_MAP& map, int cur_margin);
 
+    static void show_slots(const KORA_SLOTS& slots);  // debug lines, for developers
+
     int m_max_moves = 20;  // LABs tried for each atom that moves
     int m_verbosity = 1;   // 0 to 2
 
@@ -78,6 +80,7 @@ private:
     bool bump_or_move_out(int lab, const KORA_ATOM_MARGIN& rec, int depth, bool try_bump);
     static void update_best(COSTS costs, std::optional<KORA_TRIAL>& best, COSTS& best_costs);
     RECORDS get_new_atoms(const std::vector<CDB_ATOM_NODE*>& atoms) const;
+    CDB_ATOM_NODE* get_packing_partner(CDB_ATOM_NODE* atom) const;
     static bool already_seen(const RECORDS& records, const CDB_ATOM_NODE* atom);
     std::vector<CDB_ATOM_NODE*> get_slotless_atoms(int lab) const;
 
@@ -85,6 +88,7 @@ private:
     void init_timing(CDB_ATOM_ITERM* crit, const TDC_WNS_MAP* orig, int orig_local);
     void relax_timing();
     COSTS get_costs() const;
+    int get_local_cost() const;
     bool check_timing();
     int get_margin(CDB_ATOM_NODE* atom, const TDC_WNS_MAP& map) const;
     int get_lab_margin(int lab, const TDC_WNS_MAP& map) const;
@@ -116,9 +120,9 @@ private:
                     int lab, int depth, bool* stop);
     bool recover_orig_lab(int lab);
     std::vector<int> get_target_labs(const KORA_ATOM_MARGIN& rec, CDB_ATOM_OTERM* oterm) const;
+    bool move_into_free_slot(int lab, CDB_ATOM_NODE* ff);
 
     void show(const char* format, ...) const __attribute__((format(printf, 2, 3)));  // at verbosity 2
-    void show_slots(const KORA_SLOTS& slots) const;
 
     KORA_DESIGN* m_design;
     KORA_TDB_API* m_tdb;

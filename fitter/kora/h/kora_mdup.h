@@ -2,16 +2,7 @@
 
 #include <vector>
 
-#include "fitter/kora/h/kora_soln_generator.h"
-#include "host/timing/tdc.h"
-
-class CDB_ATOM_NODE;
-class KORA_DESIGN;
-class KORA_LOC_EVAL;
-class KORA_TDB_API;
-
-// What the search for a better place may propose.
-enum KORA_DUP_MODE : int { KORA_MOVE_OR_DUP = 0, KORA_DUP_ONLY = 1, KORA_MOVE_ONLY = 2 };
+#include "fitter/kora/h/kora_loc_eval.h"
 
 // The tricks "mdup", "dup" and "move". They gain where a LUT or register stands far from the load that
 // waits for it: by moving it, together with its partner when it is packed, or by a copy that takes over the

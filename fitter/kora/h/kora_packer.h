@@ -56,6 +56,7 @@ private:
     // The slot model.
     bool is_lut_slot(int slot) const { return slot % m_half_ale == 0; }
     int get_sibling_lut_slot(int slot) const;
+    KORA_SLOTS get_ale_of(int slot) const;  // its six fragments
     void get_ff_slots(CDB_ATOM_OTERM* lut_out, int lut_slot, int* s1, int* s2) const;
     static CDB_ATOM_NODE* flop_get_paired_lut(CDB_ATOM_NODE* ff);
 

@@ -40,5 +40,5 @@ struct KORA_DELAY_HINT {
     int src_ale = -1;
     int dst_ale = -1;
     CDB_ATOM_ITERM* iterm = nullptr;  // the load; required
-    bool skip_regpack = false;        // at stage 8: don't look whether the connection is packed
+    bool skip_regpack = false;        // don't look whether the connection is packed now
 };

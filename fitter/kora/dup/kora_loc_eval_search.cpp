@@ -5,10 +5,11 @@
 #include "fitter/kora/dup/kora_cluster_gen.h"
 #include "fitter/kora/dup/kora_loc_gen.h"
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_loc_eval.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
-#include "host/fitter/fitcc_design.h"
+#include "host/atoms/cdb_atom_netlist.h"
 
 template <typename VISIT>
 void KORA_LOC_EVAL::for_each_lab(CDB_ATOM_NODE* partner, const SKIP_LABS* skip_labs, VISIT visit) const {
@@ -30,7 +31,7 @@ void KORA_LOC_EVAL::eval_locs(CDB_ATOM_ITERM* crit, const std::vector<CDB_ATOM_I
     KORA_LOC_GEN points(m_driver, crit);
     for (PLACE place; points.next_loc(&place.x, &place.y);) {
         // The places of the load and the sources are offered wherever they lie.
-        if (m_design->m_fitcc_design->may_be_at(m_atom->get_id(), place.x, place.y)) eval(place);
+        if (kora_may_be_at(m_atom, {place.x, place.y})) eval(place);
     }
 }
 

@@ -1,9 +1,9 @@
 // Adding an atom, or a LUT with its register, to the free slots of a LAB.
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_trial.h"
 #include "fitter/kora/legal/kora_lab_question.h"
-#include "host/fitter/fitcc_design.h"
 #include "host/fitter/kora_labmgr_interface.h"
 
 namespace {
@@ -121,8 +121,8 @@ bool KORA_PACKER::pack_ff_with_driver(CDB_ATOM_OTERM* driver_out, CDB_ATOM_NODE*
     const int ref_lab = m_lab_mgr->get_atom_lab(ref, nullptr, nullptr);
     if (ref_lab != lab && has_other_load_in(ref_lab, driver_out, ff, ref)) return false;
     // The register has constraints of its own, which need not be the LUT's.
-    if (!m_design->m_fitcc_design->may_be_at(ff->get_id(), int(lut->get_x()), int(lut->get_y())))
-        return false;
+    const std::optional<KORA_GRID_POINT> point = kora_get_placement(lut);
+    if (!point || !kora_may_be_at(ff, *point)) return false;
 
     const int slot = find_ff_slot(lab, driver_out, ale * m_frag_per_ale + frag, ff);
     if (slot == -1) return false;

@@ -48,7 +48,6 @@ private:
     // Choosing the drivers of a pass. `max_fanout` of ok_qdup is the driver's own limit, 0 for none.
     bool get_qdup_oterms(DRIVERS& drivers, int max_fanout, bool maxfan);
     bool ok_qdup(CDB_ATOM_OTERM* oterm, int max_fanout) const;
-    static bool may_copy(CDB_ATOM_OTERM* oterm, bool has_own_limit);
     static bool has_location_constraint(CDB_ATOM_NODE* node);
     void show_driver(CDB_ATOM_OTERM* oterm, int margin, bool pass) const;
     void order_maxfan_drivers(const DRIVERS& drivers, DRIVERS* ordered) const;
@@ -57,6 +56,7 @@ private:
 
     // Splitting one driver. The clusterings answer whether there are at least two clusters.
     bool run_qdup(const KORA_QDUP_DRIVER& driver);
+    bool is_too_near(const std::vector<CDB_ATOM_NODE*>& atoms, float x, float y) const;
     unsigned get_num_clusters(const KORA_QDUP_DRIVER& driver) const;
     bool cluster_fanout_wrapper(const KORA_QDUP_DRIVER& driver, std::vector<LOADS>& clusters);
     static bool cluster_fanout(const KORA_QDUP_DRIVER& driver, std::vector<LOADS>& clusters);

@@ -8,11 +8,10 @@
 #include "fitter/kora/h/kora_algorithm_base.h"
 #include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_log_file.h"
+#include "host/atoms/cdb_atom_netlist.h"
 #include "host/common/cfg.h"
 #include "host/fitter/futil_convex_hull.h"
 
-class CDB_ATOM_NETLIST;
-class CDB_ATOM_OTERM;
 class KORA_AMU;
 class KORA_DESIGN;
 class KORA_TDB_API;
@@ -41,6 +40,7 @@ private:
         bool only_move_simple_ffs = cfg_is_on("kora_tepa_dup_only_move_simple_ffs", false);
         bool convex_hull_ff_placement = cfg_is_on("kora_tepa_dup_convex_hull_ff_placement", true);
         bool binary_ff_placement = cfg_is_on("kora_tepa_dup_binary_ff_placement", true);
+        // "kora_tepa_dup_row_column_ff_placement" may be set as well: that step has no moves to make.
         bool snap_to_source_location = cfg_is_on("kora_tepa_dup_snap_to_source_location", false);
         int placement_delta = cfg_get_int_value("kora_tepa_dup_placement_delta", 40);  // first binary step
         int move_margin =
@@ -83,20 +83,29 @@ private:
     };
     using GROUPS = std::vector<K_GROUP>;
 
+    // On a register that is not to be duplicated, or not again. No atom has it outside the duplication.
+    static constexpr int HANDLED = CDB_TEMP1_FLAG;
+
     // The flow.
     void take_census_and_round();
     void duplicate_registers();
+    void init_pipeline_registers_vec();
     void report(const char* label);
     void print_statistics() const;
 
     // What a register is and how it is doing; INT_MAX is unconstrained.
     static bool is_sync_iterm(const CDB_ATOM_ITERM* iterm);
-    static CDB_ATOM_NODE* get_timed_source(const CDB_ATOM_ITERM* iterm);  // null unless synchronous and local
-    static KORA_GRID_POINT get_location(const CDB_ATOM_NODE* ff);         // it must be placed
+    static CDB_ATOM_NODE* get_timed_source(
+        const CDB_ATOM_ITERM* iterm);  // null unless synchronous, not global
+    static CDB_ATOM_RANGE<CDB_ATOM_FANOUT_ITERATOR<>> get_loads(const CDB_ATOM_NODE* ff, CDB_TRAVERSE mode);
+    static int count_loads(const CDB_ATOM_NODE* atom, CDB_TRAVERSE mode);
+    static KORA_GRID_POINT get_location(const CDB_ATOM_NODE* ff);  // it must have a placement
+    static bool is_fanout_ff(const CDB_ATOM_NODE* atom);
     static bool is_packed_ff(const CDB_ATOM_NODE* ff);
     static bool has_secondary_signals(const CDB_ATOM_NODE* ff);
     bool is_off_limits(CDB_ATOM_NODE* atom, bool spare_tepa) const;
     bool dont_move_flop(CDB_ATOM_NODE* atom) const;
+    bool dont_duplicate_flop(CDB_ATOM_NODE* ff) const;
     int get_min_slack(CDB_ATOM_ITERM* iterm) const;
     int get_min_slack(const CDB_ATOM_NODE* atom) const;
     void get_netlist_slack_limit(int margin);
@@ -110,6 +119,13 @@ private:
     bool binary_place_flop(CDB_ATOM_NODE* ff);
     void move_flop(CDB_ATOM_NODE* ff, KORA_GRID_POINT to);
     void snap_to_source_location(const CDB_ATOM_NODE* ff, KORA_GRID_POINT* point) const;
+    static std::optional<KORA_GRID_POINT> get_lut_location(const CDB_ATOM_NODE* ff);
+
+    // The best point for a register between some of its ends; none when none of them has a place and a slack.
+    void add_fanin_points(const CDB_ATOM_NODE* ff);
+    void add_load_point(const CDB_ATOM_NODE* ff, CDB_ATOM_ITERM* load);
+    void add_hull_point(KORA_GRID_POINT end, int slack, int delay);
+    std::optional<KORA_GRID_POINT> get_hull_centre();
     const std::vector<CDB_ATOM_ITERM*>& get_dst_iterm_vec(CDB_ATOM_ITERM* load);  // valid until the next call
     std::optional<KORA_GRID_POINT> get_centroid(const CDB_ATOM_NODE* ff,
                                                 std::span<CDB_ATOM_ITERM* const> loads, bool with_fanins);
@@ -118,7 +134,6 @@ private:
     // Duplicating.
     bool duplicate_all_registers_as_necessary(GROUPS& groups, INFOS& infos);
     bool duplicate_register_as_necessary(GROUPS& groups, CDB_ATOM_NODE* ff, INFOS& infos);
-    bool dont_duplicate_flop(CDB_ATOM_NODE* ff) const;
     static unsigned get_chain_id(const CDB_ATOM_NODE* atom);
     int init_k_groups(GROUPS& groups, int k, CDB_ATOM_NODE* ff, const INFOS& infos);
     static K_GROUP* get_nearest_k_group(GROUPS& groups, KORA_GRID_POINT point);
@@ -127,7 +142,6 @@ private:
     int prune_k_groups(GROUPS& groups) const;
     bool duplicate_register(GROUPS& groups, CDB_ATOM_NODE* ff);
     void dump_k_groups(const GROUPS& groups);
-    void init_pipeline_registers_vec();
 
     // Tidying up.
     void repack_flops();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+#include <map>
 #include <string>
 
 class OPT_RAM_BLOCK_CANDIDATE;
@@ -18,6 +20,17 @@ struct OPT_WYSIWYG_ASSIGNMENT {
     std::string block_type;
     int n_blocks;
 };
+
+// Candidates or groups in the order of how well they fill a type of block, best first.
+using OPT_INVERSE_DOUBLE_COMPARISON = std::greater<double>;
+template <class MEMORY>
+using OPT_UTILIZATION_ORDER = std::multimap<double, MEMORY*, OPT_INVERSE_DOUBLE_COMPARISON>;
+
+// Among equals the newcomer goes first.
+template <class MEMORY>
+void opt_insert_by_utilization(OPT_UTILIZATION_ORDER<MEMORY>& order, double utilization, MEMORY* memory) {
+    order.emplace_hint(order.lower_bound(utilization), utilization, memory);
+}
 
 enum OPT_RAM_BLOCK_CLASS { OPT_RAM_SMALL, OPT_RAM_MEDIUM, OPT_RAM_LARGE, OPT_RAM_BLOCK_CLASSES };
 

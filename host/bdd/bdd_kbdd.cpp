@@ -97,12 +97,26 @@ int BDD_KBDD_MGR::get_cofactor(int f, int variable, bool value) {
     if (node.variable > variable) return f;
     if (node.variable == variable) return value ? node.high : node.low;
     const int literal = 2 * variable + value;
-    const int known = find_result(f, literal, NO_NODE);
+    const int known = find_result(f, literal, COFACTOR);
     if (known != NO_NODE) return known;
     const int low = get_cofactor(node.low, variable, value);
     const int high = get_cofactor(node.high, variable, value);
     const int result = make_node(node.variable, low, high);
-    remember_result({f, literal, NO_NODE, result});
+    remember_result({f, literal, COFACTOR, result});
+    return result;
+}
+
+bool BDD_KBDD_MGR::implies(int f, int g) {
+    if (f == g || f == FALSE_NODE || g == TRUE_NODE) return true;
+    if (f == TRUE_NODE || g == FALSE_NODE) return false;
+    const int known = find_result(f, g, IMPLIES);
+    if (known != NO_NODE) return known;
+    const NODE& a = m_nodes[f];
+    const NODE& b = m_nodes[g];
+    const bool splits_f = a.variable <= b.variable, splits_g = b.variable <= a.variable;
+    const bool result = implies(splits_f ? a.low : f, splits_g ? b.low : g) &&
+                        implies(splits_f ? a.high : f, splits_g ? b.high : g);
+    remember_result({f, g, IMPLIES, result});
     return result;
 }
 
@@ -236,6 +250,11 @@ BDD_KBDD BDD_KBDD::Exist(const BDD_KBDD& variable) const {
 
 BDD_KBDD BDD_KBDD::ForAll(const BDD_KBDD& variable) const {
     return Constrain(variable) & Constrain(!variable);
+}
+
+bool BDD_KBDD::implies(const BDD_KBDD& other) const {
+    begin_operation(other);
+    return m_mgr->implies(m_node, other.m_node);
 }
 
 void BDD_KBDD::build_support(std::vector<int>* variables) const {

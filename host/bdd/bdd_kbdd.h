@@ -41,7 +41,9 @@ private:
         unsigned last_walk;  // the last walk that came by
     };
 
-    // A remembered result of ite or, with NO_NODE in place of h, of get_cofactor.
+    // A remembered result of ite or, with one of these in place of h, of another operation.
+    static constexpr int COFACTOR = -1;
+    static constexpr int IMPLIES = -2;
     struct RESULT {
         int f, g, h;
         int result;
@@ -51,6 +53,7 @@ private:
     int make_literal(int id, bool value);
     int ite(int f, int g, int h);
     int get_cofactor(int f, int variable, bool value);
+    bool implies(int f, int g);
     int find_result(int f, int g, int h) const;
     void remember_result(const RESULT& result);
 
@@ -110,6 +113,7 @@ public:
     BDD_KBDD Constrain(const BDD_KBDD& literal) const;                       // the literal being true
     BDD_KBDD Exist(const BDD_KBDD& variable) const;
     BDD_KBDD ForAll(const BDD_KBDD& variable) const;
+    bool implies(const BDD_KBDD& other) const;  // other == (*this | other), without making a node
 
     bool is_constant() const { return m_node <= BDD_KBDD_MGR::TRUE_NODE; }
     int variable() const { return is_constant() ? -1 : get_node().variable; }  // the top one

@@ -16,14 +16,19 @@ class KORA_MAC;
 // Works once in a process, and only with "kora_regpack" on. It decides before it edits; nothing is undone.
 class KORA_REGPACK : public KORA_ALGORITHM_BASE {
 public:
+    enum DIRECTION { BACKWARD, FORWARD };  // to the block's inputs, to its outputs
+
     KORA_REGPACK(KORA_STRATEGY* strategy, TDC_INCR_WNS_DOMAIN domain);
 
     int type() const override { return KORA_ALGORITHM_REGPACK; }
     int Run() override;
 
-private:
-    enum DIRECTION { BACKWARD, FORWARD };  // to the block's inputs, to its outputs
+    // The rules, for stages of KORA_MAC_STAGE. A refusal says why in a debug line. Timing can be checked
+    // only within `Run`.
+    static bool can_move_pipeline(const KORA_MAC& mac, int from, int to);
+    bool can_unpack_registers(const KORA_MAC& mac, int stage, DIRECTION direction, bool check_timing) const;
 
+private:
     // The steps.
     void read_settings();
     std::vector<CDB_ATOM_NODE*> balance_blocks();  // answers those that might be unpacked
@@ -36,10 +41,6 @@ private:
     // Edits, each made only when its rules allow it.
     void move_pipeline(KORA_MAC& mac, int from, int to);
     bool unpack_registers(KORA_MAC& mac, int stage, DIRECTION direction);
-
-    // Rules. A refusal says why in a debug line.
-    static bool can_move_pipeline(const KORA_MAC& mac, int from, int to);
-    bool can_unpack_registers(const KORA_MAC& mac, int stage, DIRECTION direction, bool check_timing) const;
     bool timing_allows_unpacking(const KORA_MAC& mac, int stage, DIRECTION direction) const;
 
     static bool s_done;

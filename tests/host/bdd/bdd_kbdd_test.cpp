@@ -114,6 +114,7 @@ TEST_F(BDD, random_formulas_against_truth_tables) {
         ASSERT_EQ(get_table(made.bdd, m_mgr), made.table) << step;
         for (const PAIR& other : pairs) {
             ASSERT_EQ(made.bdd == other.bdd, made.table == other.table);
+            ASSERT_EQ(made.bdd.implies(other.bdd), (made.table & ~other.table) == 0);
             ASSERT_EQ(made.bdd.node_number() == other.bdd.node_number(), made.table == other.table);
         }
         std::vector<int> support;

@@ -3,7 +3,7 @@
 set -euo pipefail
 
 needed=(g++ cmake ninja-build ccache libtbb-dev libboost-dev libboost-filesystem-dev
-        nlohmann-json3-dev libgtest-dev libgmock-dev libbenchmark-dev)
+        nlohmann-json3-dev libgtest-dev libgmock-dev libbenchmark-dev iverilog)
 
 missing=()
 for package in "${needed[@]}"; do

@@ -159,4 +159,11 @@ void CUT_PARAMETER_UTIL::get_parameter_list(const CDB_ATOM_NODE* atom, std::list
     mask.type = CUT_ATOM_PARAMETER::HEXADECIMAL;
     mask.string_value = CDB_LUTMASK::get_string_value(atom->get_lutmask(), CDB_LUTMASK::max_num_inputs);
     out->push_back(mask);
+
+    // The modes that change how the mask is read.
+    for (const auto& [bit, name] : {std::pair(CDB_ATOM_BITS_EXTENDED_LUT, "extended_lut"),
+                                    std::pair(CDB_ATOM_BITS_SHARED_ARITH, "shared_arith")}) {
+        if (atom->test_bit(bit))
+            out->push_back({.name = name, .type = CUT_ATOM_PARAMETER::STRING, .string_value = "on"});
+    }
 }

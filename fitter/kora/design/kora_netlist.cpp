@@ -36,6 +36,7 @@ void KORA_NETLIST::compute_boundary(CDB_ATOM_NODE* seed, unsigned levels) {
 void KORA_NETLIST::compute_boundary(const std::vector<CDB_ATOM_NODE*>& seeds, unsigned levels) {
     m_boundary_iterms.clear();
     m_boundary_oterms.clear();
+    m_boundary_sources.clear();
 
     ATOM_SET region;
     for (CDB_ATOM_NODE* seed : seeds) {
@@ -50,7 +51,9 @@ void KORA_NETLIST::compute_boundary(const std::vector<CDB_ATOM_NODE*>& seeds, un
     for (CDB_ATOM_NODE* node : region) {
         for (CDB_ATOM_ITERM* iterm : node->iterms()) {
             CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::FLAT);
-            if (source && !region.contains(source->get_my_node())) m_boundary_iterms.insert(iterm);
+            if (!source || region.contains(source->get_my_node())) continue;
+            m_boundary_iterms.insert(iterm);
+            m_boundary_sources.insert(source);
         }
         for (CDB_ATOM_OTERM* oterm : node->oterms()) {
             for (CDB_ATOM_ITERM* load : oterm->fanout(CDB_TRAVERSE::FLAT)) {
@@ -80,7 +83,7 @@ void KORA_NETLIST::traverse_oterm(CDB_ATOM_OTERM* oterm, ATOM_SET* nodes) const 
         for (CDB_ATOM_ITERM* iterm : node->iterms()) {
             if (m_boundary_iterms.contains(iterm)) continue;
             CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::FLAT);
-            if (!source) continue;
+            if (!source || m_boundary_sources.contains(source)) continue;
             CDB_ATOM_NODE* driver_node = source->get_my_node();
             kora_require(!driver_node->is_io_pad() && !driver_node->is_port(),
                          "!driver_node->is_io_pad() && !driver_node->is_port()");

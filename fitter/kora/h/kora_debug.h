@@ -1,6 +1,5 @@
 #pragma once
 
-#include <string>
 #include <vector>
 
 class CDB_ATOM_ITERM;
@@ -32,7 +31,7 @@ void kora_show_atom_fanout_by_id(unsigned id);
 void kora_show_lab_slots(const std::vector<CDB_ATOM_NODE*>& slots);
 void kora_show_lab_by_id(int lab);
 
-// Single values. The last three need the design view.
+// Single values. All but the first need the design view.
 void kora_show_lutmask(CDB_ATOM_NODE* atom);
 void kora_show_oterm_name(CDB_ATOM_OTERM* oterm);
 void kora_show_iterm_name(CDB_ATOM_ITERM* iterm);

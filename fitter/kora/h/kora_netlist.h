@@ -44,5 +44,7 @@ private:
     static void get_node_fanin(CDB_ATOM_NODE* node, std::vector<CDB_ATOM_NODE*>* out);
     static void get_node_fanout(CDB_ATOM_NODE* node, std::vector<CDB_ATOM_NODE*>* out);
 
+    // What the boundary inputs took: an input that takes one of these after an edit is at the boundary too.
+    std::set<const CDB_ATOM_OTERM*> m_boundary_sources;
     bool m_boundary_set = false;
 };

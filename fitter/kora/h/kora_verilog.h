@@ -6,6 +6,7 @@
 
 class CDB_ATOM_NODE;
 class KORA_MSG;
+class KORA_VERILOG_NETS;
 
 // Writes a small region of the netlist as a structural Verilog module of the device's cells. The region's
 // boundary is fixed at construction, so that dumps from before and after an edit can be compared.
@@ -23,9 +24,7 @@ public:
     const std::vector<std::string>& files() const { return m_files; }
 
 private:
-    class REGION;
-
     std::string m_name;
-    std::unique_ptr<REGION> m_region;
+    std::unique_ptr<KORA_VERILOG_NETS> m_nets;
     std::vector<std::string> m_files;  // paths, in the order of writing
 };

@@ -230,7 +230,8 @@ void KORA_DISPATCH::run_rdup(RDUP_PHASE phase) {
 
     if (phase == EARLY && cfg_is_on("kora_early_rdup_use_qdup", false)) {
         timing().show_fmax_crit_path("Before early qdup");
-        KORA_QDUP(m_stgy, KORA_ALL_DOMAINS).run_early_qdup(/*max_fanout=*/-1, false, false);
+        KORA_QDUP(m_stgy, KORA_ALL_DOMAINS)
+            .run_early_qdup(/*max_fanout=*/-1, /*comb=*/false, /*maxfan=*/false);
         timing().show_fmax_crit_path("After early qdup");
     } else if (phase == EARLY && cfg_is_on("kora_early_rdup_use_hfs", true)) {
         timing().show_fmax_crit_path("Before early rdup");

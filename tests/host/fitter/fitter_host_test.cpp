@@ -12,6 +12,7 @@
 #include "host/fitter/vpr_facade.h"
 #include "host/samples/atom_design.h"
 #include "host/timing/pti.h"
+#include "host/timing/tdc.h"
 #include "tests/posted_messages.h"
 
 namespace {
@@ -267,6 +268,51 @@ TEST_P(BuildLabs, FillsLegalLabsNearby) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Families, BuildLabs, testing::Values(DEV_FAMILY_KELVO, DEV_FAMILY_ZANDOR));
+
+int get_graph_delay(CDB_ATOM_NODE* atom, DB_INPUT_PORT_TYPE port) {
+    const TDB_NETLIST* graph = tdc_get_accessories()->get_tdb_netlist();
+    return (*graph->get_tdb_node_from_iterm(atom->get_input_term_by_type(port))->begin_fanin())
+        ->get_max_delay();
+}
+
+TEST(FitterHost, EachStageHasTheDelaysThatItsEditsWillGet) {
+    ATOM_DESIGN design;
+    const ATOM_BUS sum = design.adder("sum", design.inputs("a", 22), design.inputs("b", 22));
+    CDB_ATOM_NODE* clock = design.clock("clk", 2000);
+    CDB_ATOM_NODE* packed = design.reg("packed", sum[0], {clock});
+    CDB_ATOM_NODE* far = design.reg("far", packed, {clock});
+    for (int i = 0; i < 22; ++i) design.place(sum[i].atom(), i < 20 ? 2 : 12, 2);
+    design.place(packed, 2, 2);
+    design.place(far, 2, 12);
+    for (const KORA_STRATEGY_TYPE stage : {KORA_PRE_APL_BLE, KORA_POST_APL_BLE, KORA_POST_QUENCH}) {
+        SCOPED_TRACE(stage);
+        design.begin_stage(stage);
+        const bool is_placed = stage != KORA_PRE_APL_BLE;
+        EXPECT_EQ(get_graph_delay(packed, DB_DATAIN), 60);
+        EXPECT_EQ(get_graph_delay(far, DB_DATAIN), is_placed ? 800 : 400);
+        EXPECT_EQ(get_graph_delay(sum[1].atom(), DB_CIN), 10);
+        EXPECT_EQ(get_graph_delay(sum[20].atom(), DB_CIN), is_placed ? 410 : 10);
+    }
+}
+
+TEST(FitterHost, CriticalCellsKeepTheirPlaceInACrowdedLab) {
+    ATOM_DESIGN design;
+    CDB_ATOM_NODE* clock = design.clock("clk", 2000);
+    CDB_ATOM_NODE* start = design.reg("start", design.input("a"), {clock});
+    design.place(start, 3, 3);
+    const auto add_path = [&](const std::string& name, int length) {
+        ATOM_BUS path = {start};
+        for (int i = 0; i < length; ++i)
+            path.push_back(design.lut(name + std::to_string(i), "!A", {path.back()}));
+        path.push_back(design.reg(name, path.back(), {clock}));
+        for (const ATOM_SIGNAL& cell : path) design.place(cell.atom(), 3, 3);
+        return path;
+    };
+    for (int i = 0; i < 30; ++i) add_path("short" + std::to_string(i) + "_", 1);
+    const ATOM_BUS critical = add_path("long", 8);
+    design.begin_stage(KORA_POST_QUENCH);
+    for (const ATOM_SIGNAL& cell : critical) EXPECT_EQ(get_point(cell.atom()), std::pair(3.0f, 3.0f));
+}
 
 TEST(BuildLabsOnAFullDevice, SaysSo) {
     ATOM_DESIGN design;

@@ -231,6 +231,17 @@ TEST(LblkLab, PlacesGroupsAndLooseAtoms) {
     EXPECT_FALSE(refusing.apply(q.tx, get_options(false)));
 }
 
+TEST(LblkLab, SeesOneSignalBehindThePinsOfBoxes) {
+    QUESTION question;
+    CDB_ATOM_NODE* clear = question.pin();
+    for (int box = 0; box < 2; ++box) {
+        question.design.enter("box" + std::to_string(box));
+        question.tx.place(box * 6 + 1, question.reg({.sync_clear = clear}));
+        question.design.leave();
+    }
+    EXPECT_TRUE(LBLK_LAB().apply(question.tx, get_options(false)));
+}
+
 TEST(LblkLab, RefusalsArePrinted) {
     QUESTION q;
     q.tx.place(1, q.lut(2));

@@ -101,6 +101,17 @@ TEST(RTM_UTILITY, skews_balance_a_register) {
     EXPECT_EQ(d.worst_slack(), WORST_SLACK + 1000);
 }
 
+TEST(RTM_UTILITY, a_design_that_meets_its_clock_gets_no_skews) {
+    TIMING_DESIGN d;
+    CDB_ATOM_OTERM* clk = d.clock("clk", 2000);
+    CDB_ATOM_NODE* b = d.reg("b", d.out(d.lut("f", {d.out(d.reg("a", nullptr, clk))})), clk);
+    d.reg("c", d.out(b), clk);
+    d.start();
+    const int slack = d.slack(d.input(b, DB_DATAIN));
+    tdc_get_accessories()->get_rtm_utility()->compute_skews();
+    EXPECT_EQ(d.slack(d.input(b, DB_DATAIN)), slack);
+}
+
 TEST(RTM_UTILITY, registers_that_may_not_move) {
     UNBALANCED d;
     d.b->set_phys_impl(DEV_PHYS_IMPL_TEPA);

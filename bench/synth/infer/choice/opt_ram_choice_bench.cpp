@@ -1,0 +1,32 @@
+#include <benchmark/benchmark.h>
+
+#include <random>
+
+#include "host/synth/sutil_device.h"
+#include "tests/synth/infer/choice/scripted_candidate.h"
+
+namespace {
+
+// A device with blocks for about half of the candidates, so that every stage has work.
+void choose_among(benchmark::State& state) {
+    const int count = int(state.range(0));
+    const std::string device = "B" + std::to_string(count);
+    SUTIL_DEVICE::add_device(DEV_FAMILY_TESKA, device,
+                             {{DEV_MLAB, count / 4}, {DEV_MEDIUM_RAM_BLOCK, count / 4}, {DEV_FF, INT_MAX}});
+    GATE_DESIGN design(DEV_FAMILY_TESKA, device);
+    CDB_SGATE_NODE* node = design.ram("memory", {});
+    for (auto _ : state) {
+        std::mt19937 random(1);
+        OPT_CANDIDATES candidates;
+        for (int i = 0; i < count; i += 2) {
+            candidates.push_back(new SCRIPTED_CANDIDATE(design, node, 16 << random() % 6, 1 + random() % 40));
+            candidates.push_back(new SCRIPTED_CANDIDATE<OPT_SINGLE_PORT_RAM_CANDIDATE>(
+                design, node, 16 << random() % 6, 1 + random() % 40));
+        }
+        choose_blocks(design, candidates);
+        for (OPT_RAM_BLOCK_CANDIDATE* candidate : candidates) delete candidate;
+    }
+}
+BENCHMARK(choose_among)->Arg(100)->Arg(10'000)->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,344 @@
+#include "synth/infer/choice/opt_ram_choice.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+#include <sstream>
+
+#include "host/common/cfg.h"
+#include "host/common/hdb.h"
+#include "host/gates/cdb_sgate_wysiwyg.h"
+#include "synth/infer/choice/opt_ram_device_checks.h"
+#include "synth/infer/choice/opt_ram_resource_constraints.h"
+#include "synth/infer/choice/opt_ram_timing_decision.h"
+#include "tests/posted_messages.h"
+#include "tests/synth/infer/choice/scripted_candidate.h"
+
+namespace {
+
+using SETTINGS = std::map<std::string, std::string>;
+
+struct DEVICE {
+    DEV_FAMILY_ENUM family;
+    int small, medium, large, registers;
+};
+
+std::string add_device(const DEVICE& device) {
+    static int count = 0;
+    const std::string name = "D" + std::to_string(++count);
+    SUTIL_DEVICE::add_device(device.family, name,
+                             {{device.family == DEV_FAMILY_6 ? DEV_SMALL_RAM_BLOCK : DEV_MLAB, device.small},
+                              {DEV_MEDIUM_RAM_BLOCK, device.medium},
+                              {DEV_LARGE_RAM_BLOCK, device.large},
+                              {DEV_FF, device.registers}});
+    return name;
+}
+
+// Sets them while it lives.
+struct WITH_SETTINGS {
+    explicit WITH_SETTINGS(const SETTINGS& values) : settings(values) {
+        for (const auto& [name, value] : settings) cfg_set_value(name.c_str(), value.c_str());
+    }
+    ~WITH_SETTINGS() {
+        for (const auto& [name, value] : settings) cfg_set_value(name.c_str(), "");
+    }
+    SETTINGS settings;
+};
+
+// A design of so many registers, and memories that are described as "512x40". A letter in front makes it a
+// ROM (o), a true dual port (t), a single port (s), forced into blocks (f) or a cell of the netlist (w).
+class CHOICE {
+public:
+    CHOICE(const DEVICE& device, const std::string& memories, int registers = 0)
+        : design(device.family, add_device(device)) {
+        if (registers)
+            design.output("y",
+                          design.reg_chain("r", design.input("a"), registers, {design.input("clk")}).back());
+        std::istringstream words(memories);
+        for (std::string word; words >> word;) add(word);
+    }
+    ~CHOICE() {
+        for (OPT_RAM_BLOCK_CANDIDATE* candidate : candidates) delete candidate;
+    }
+
+    // A letter for each candidate: Large, Medium, Small, or - for registers.
+    std::string decide() {
+        choose_blocks(design, candidates);
+        std::string result;
+        for (const OPT_RAM_BLOCK_CANDIDATE* c : candidates) {
+            EXPECT_EQ(c->get_ram_block_info(), nullptr);
+            result += !c->get_implement_in_block_ram() ? '-'
+                      : c->is_assigned_to_large_ram()  ? 'L'
+                      : c->is_assigned_to_mlab()       ? 'S'
+                                                       : 'M';
+        }
+        return result;
+    }
+
+    GATE_DESIGN design;
+    OPT_CANDIDATES candidates;
+    CDB_SGATE_NODE* node = design.ram("memory", {});
+
+private:
+    void add(const std::string& word) {
+        const char kind = word[0];
+        const int depth = std::stoi(word.substr(std::isalpha(kind) ? 1 : 0));
+        const int width = std::stoi(word.substr(word.find('x') + 1));
+        if (kind == 'w') return add_cell(depth, width);
+        if (kind == 's')
+            return candidates.push_back(
+                new SCRIPTED_CANDIDATE<OPT_SINGLE_PORT_RAM_CANDIDATE>(design, node, depth, width));
+        auto* candidate = new SCRIPTED_CANDIDATE(design, node, depth, width);
+        candidate->rom = kind == 'o';
+        candidate->is_forced = kind == 'f';
+        candidate->m_is_true_dual_port = kind == 't';
+        candidates.push_back(candidate);
+    }
+
+    // Two slices of one logical RAM, which must count once.
+    void add_cell(int depth, int width) {
+        const std::string name = "cell" + std::to_string(++m_cells);
+        const GATE_SIGNAL address = design.input(name + "_address");
+        for (const char* slice : {"_0", "_1"}) {
+            auto* cell =
+                new CDB_SGATE_WYSIWYG_RAM_BLOCK(design.facade()->get_namespace()->get_name(name + slice));
+            cell->set_logical_name(CDB_RAM_PORT_A, design.facade()->get_namespace()->get_name(name));
+            cell->set_logical_depth(CDB_RAM_PORT_A, depth);
+            cell->set_last_address(CDB_RAM_PORT_A, depth - 1);
+            for (const CDB_RAM_PORT_ENUM port : {CDB_RAM_PORT_A, CDB_RAM_PORT_B})
+                cell->set_logical_width(port, width);
+            address.connect(new CDB_SGATE_ITERM(cell, DB_PORT_A_READ_ADDRESS, 0));
+            const GATE_SIGNAL data = new CDB_SGATE_OTERM(cell);
+            design.netlist()->add_node(cell, true);
+            design.output(name + slice + "_q", data);
+        }
+    }
+
+    int m_cells = 0;
+};
+
+constexpr DEV_FAMILY_ENUM TESKA = DEV_FAMILY_TESKA;
+constexpr int PLENTY = 1000000;
+
+TEST(opt_ram_choice, gives_blocks_to_those_that_fill_them_best) {
+    const struct {
+        const char* why;
+        DEVICE device;
+        const char* memories;
+        const char* expected;
+        SETTINGS settings = {};
+    } CASES[] = {
+        {"all fit", {TESKA, 9, 2, 0, PLENTY}, "32x20 512x40", "MM"},
+        {"small blocks are used up", {TESKA, 2, 2, 0, PLENTY}, "32x10 32x20 32x5 512x40", "SSMM"},
+        {"one that needs two small blocks is passed over", {TESKA, 1, 1, 0, PLENTY}, "32x40 32x10", "MS"},
+        {"the later of equals gets the small block", {TESKA, 1, 1, 0, PLENTY}, "32x20 32x20", "MS"},
+        {"an MLAB costs registers", {TESKA, 9, 1, 0, 59}, "32x20 32x20 32x20", "MSS"},
+        {"an M512 costs none", {DEV_FAMILY_6, 9, 1, 0, 1}, "32x18 32x18 32x18", "SSS"},
+        {"the emptiest goes", {TESKA, 0, 2, 0, PLENTY}, "512x20 512x10 512x30", "M-M"},
+        {"the earlier of equals goes", {TESKA, 0, 1, 0, PLENTY}, "512x20 512x20", "-M"},
+        {"a ROM goes before a RAM", {TESKA, 0, 2, 0, PLENTY}, "t512x20 512x20 o512x20", "MM-"},
+        {"a true dual port goes last", {TESKA, 0, 1, 0, PLENTY}, "t512x20 512x20 o512x20", "M--"},
+        {"what the user forces stays", {TESKA, 0, 1, 0, PLENTY}, "f512x1 512x40", "M-"},
+        {"registers just suffice", {TESKA, 0, 1, 0, 512}, "512x1 512x40", "-M"},
+        {"registers don't suffice", {TESKA, 0, 1, 0, 511}, "512x1 512x40", "MM"},
+        {"two single ports share a block", {TESKA, 0, 2, 0, PLENTY}, "s512x8 s512x30 s512x8", "MMM"},
+        {"a pair goes together", {TESKA, 0, 1, 0, PLENTY}, "s512x8 s512x30 s512x8", "-M-"},
+        {"also by plain arithmetic",
+         {TESKA, 0, 1, 0, PLENTY},
+         "s512x8 s512x30 s512x8",
+         "-M-",
+         {{"opt_resource_aware_use_ram_info", "off"}}},
+        {"large blocks go first, never to a ROM",
+         {DEV_FAMILY_6, 0, 200, 1, PLENTY},
+         "4096x8 4096x72 o4096x144",
+         "MLM"},
+        {"one that needs three large blocks is passed over",
+         {DEV_FAMILY_6, 0, 999, 2, PLENTY},
+         "4096x432 4096x200",
+         "ML"},
+        {"a cell takes its block first", {TESKA, 0, 2, 0, PLENTY}, "w512x1 512x20 512x30", "-M"},
+        {"a cell takes a small block", {TESKA, 1, 1, 0, PLENTY}, "w32x20 32x20 512x30", "-M"},
+        {"cells of other families are not counted",
+         {DEV_FAMILY_ZANDOR, 0, 2, 0, PLENTY},
+         "w512x1 512x20 512x30",
+         "MM"},
+        {"no medium blocks, no choice", {TESKA, 9, 0, 0, PLENTY}, "32x20 512x40", "MM"},
+        {"timing only",
+         {TESKA, 0, 1, 0, PLENTY},
+         "512x1 512x40",
+         "MM",
+         {{"opt_ram_resource_aware_for_timing_only", "on"}}},
+        {"nearly empty blocks",
+         {TESKA, 0, 3, 0, PLENTY},
+         "4x4 8x4 8x8 16x8",
+         "--MM",
+         {{"opt_ram_try_better_ram_utilization", "on"}}},
+        {"huge memories", {TESKA, 0, 1, 0, PLENTY}, "1073741824x512 512x40", "MM"},
+    };
+    for (const auto& c : CASES) {
+        const WITH_SETTINGS settings(c.settings);
+        EXPECT_EQ(CHOICE(c.device, c.memories).decide(), c.expected) << c.why;
+    }
+}
+
+TEST(opt_ram_choice, never_uses_more_blocks_than_there_are) {
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; ++round) {
+        const DEV_FAMILY_ENUM family = std::array{TESKA, DEV_FAMILY_6, DEV_FAMILY_60}[round % 3];
+        const DEVICE device = {family, int(random() % 8), 1 + int(random() % 8), int(random() % 3),
+                               100 * PLENTY};
+        std::string memories;
+        for (int i = 0; i < 12; ++i) {
+            memories += std::array{" ", " o", " t", " s", " s"}[random() % 5] +
+                        std::to_string(16 << random() % 9) + "x" + std::to_string(1 + random() % 40);
+        }
+        CHOICE choice(device, memories);
+        const std::string result = choice.decide();
+        std::unique_ptr<OPT_RAM_BLOCK_INFO> small, medium, large;
+        opt_ram_get_ram_block_info_for_family(small, medium, large, rtl_get_family_info(family));
+        std::map<char, int> used;
+        for (size_t i = 0; i < result.size(); ++i) {
+            const OPT_RAM_BLOCK_CANDIDATE* c = choice.candidates[i];
+            if (c->is_single_port() && c->is_represented()) continue;
+            used[result[i]] += (result[i] == 'L'   ? large
+                                : result[i] == 'S' ? small
+                                                   : medium)
+                                   ->get_number_of_blocks_for_ram(c);
+        }
+        ASSERT_TRUE(used['S'] <= device.small && used['M'] <= device.medium && used['L'] <= device.large)
+            << memories << " " << result;
+    }
+}
+
+TEST(opt_ram_choice, spends_a_few_registers_on_speed_where_speed_is_asked_for) {
+    for (const char* simple : {"on", "off"}) {
+        const WITH_SETTINGS settings({{"opt_ram_ra_increase_dffs_for_speed", "on"},
+                                      {"opt_ram_ra_increase_dffs_for_speed_simple_loop", simple}});
+        for (const bool is_for_speed : {false, true}) {
+            CHOICE choice({TESKA, 0, 9, 0, 10000}, "16x4 8x4 16x3", 2000);
+            if (is_for_speed) choice.design.facade()->set_optimization_technique(ACF_VALUE_SPEED);
+            EXPECT_EQ(choice.decide(), is_for_speed ? "M--" : "MMM");
+            if (!is_for_speed) continue;
+            EXPECT_EQ(choice.candidates[1]->get_reason(),
+                      simple == std::string("on") ? "MIN MEM UTIL" : "MIN MEM UTIL - FOR SPEED");
+        }
+    }
+}
+
+TEST(opt_ram_choice, counts_a_ram_gate_that_nobody_infers_as_registers) {
+    CHOICE choice({TESKA, 0, 1, 0, 512 + 127}, "512x1 512x40");
+    GATE_RAM_PORT port = {.read_address = choice.design.inputs("address", 4), .read_width = 8};
+    choice.design.outputs("q", GATE_DESIGN::read_data(choice.design.ram("left", port)));
+    EXPECT_EQ(choice.decide(), "MM");
+}
+
+TEST(opt_ram_choice, needs_the_option_and_a_device) {
+    CHOICE choice({TESKA, 0, 1, 0, PLENTY}, "512x1 512x40");
+    choice.design.facade()->get_global_options()->unset_option(ACF_RESOURCE_AWARE_RAM);
+    EXPECT_EQ(choice.decide(), "MM");
+}
+
+TEST(opt_ram_choice, tells_when_the_blocks_of_a_family_without_small_ones_are_used_up) {
+    for (const int blocks : {1, 3}) {
+        CHOICE choice({DEV_FAMILY_61, 0, blocks, 0, PLENTY}, "128x8 128x16");
+        choice.decide();
+        EXPECT_EQ(choice.candidates[0]->is_for_full_design(), blocks == 1);
+    }
+}
+
+TEST(opt_ram_device_checks, make_an_auto_device_the_largest) {
+    sutil_add_sample_devices();
+    GATE_DESIGN design;
+    RTL_FAMILY_INFO* family = rtl_get_family_info(TESKA);
+    SUTIL_DEVICE device(design.facade());
+    EXPECT_FALSE(opt_ram_is_device_legal(&device, family));
+    bool choose = true;
+    EXPECT_TRUE(opt_ram_legal_device_with_ram(design.facade(), &device, family, choose) && choose);
+    EXPECT_STREQ(device.get_device_user_name(), "L45");
+    EXPECT_TRUE(opt_ram_is_device_legal(&device, family));
+    const WITH_SETTINGS settings(SETTINGS{{"opt_ram_get_largest_device_when_auto", "off"}});
+    EXPECT_FALSE(opt_ram_legal_device_with_ram(design.facade(), &device, family, choose) || choose);
+}
+
+TEST(opt_ram_choice, dumps_its_decisions) {
+    for (const bool is_old : {false, true}) {
+        CHOICE choice({TESKA, 1, 2, 0, PLENTY}, "w512x8 32x20 512x1 512x40");
+        const WITH_SETTINGS settings(
+            {{"msg_debug_level", "3"}, {"opt_shift_reg_old_dump", is_old ? "on" : "off"}});
+        POSTED_MESSAGES messages;
+        choice.decide();
+        EXPECT_THAT(messages.take_texts(),
+                    testing::IsSupersetOf(
+                        {"* BUT: 1 are already taken for wysiwigs",
+                         "0\t\tMedium\t\tNB = 1\t\tD = 512\t\tW = 8\t\ttop|cell1",
+                         is_old ? "0\t\tmlab\t\tNB = 1\t\tD = 32\t\tW = 20\t\ttop|memory"
+                                : "  0\t\t Small\t\tNB =  1\t\tD = 32\t\tW =  20        \t\ttop|memory",
+                         "1\t\tMIN MEM UTIL\t\tD = 512\t\tW =   1        \t\ttop|memory"}));
+    }
+}
+
+// Timing
+
+// Too slow as a memory by so much; it can only go back to its registers as a whole.
+struct SLOW_CANDIDATE : SCRIPTED_CANDIDATE<> {
+    SLOW_CANDIDATE(CHOICE& choice, int registers, int slack)
+        : SCRIPTED_CANDIDATE(choice.design, choice.node, registers, 1), slack(slack) {}
+
+    int get_n_regs_in_netlist() const override { return get_n_bits(); }
+    bool is_timing_critical() const override { return slack < 0; }
+    bool is_more_timing_critical_than_other(const OPT_RAM_BLOCK_CANDIDATE* other) const override {
+        return slack < static_cast<const SLOW_CANDIDATE*>(other)->slack;
+    }
+    bool try_heuristic_config_and_update_ndffs(int& budget, bool& keep, OPT_CANDIDATES&,
+                                               OPT_RAM_BLOCK_CANDIDATE**, int) override {
+        if (get_n_bits() > budget) return false;
+        budget -= get_n_bits();
+        keep = false;
+        return true;
+    }
+
+    int slack;
+};
+
+TEST(opt_ram_timing_decision, serves_the_most_critical_first_while_registers_last) {
+    for (const bool keeps_going : {false, true}) {
+        const WITH_SETTINGS settings(
+            SETTINGS{{"opt_ram_keep_going_when_no_solution", keeps_going ? "on" : "off"}});
+        CHOICE choice({TESKA, 0, 9, 0, 200}, "", 400);  // 140 to spend
+        for (const auto& [registers, slack] : {std::pair{20, -1}, {100, -5}, {100, -9}, {180, 7}})
+            choice.candidates.push_back(new SLOW_CANDIDATE(choice, registers, slack));
+        EXPECT_EQ(choice.decide(), keeps_going ? "-M-M" : "MM-M");
+        EXPECT_EQ(choice.candidates[2]->get_reason(), "Timing");
+    }
+}
+
+TEST(opt_ram_timing_decision, spends_a_share_of_the_free_registers) {
+    const struct {
+        int in_design, in_candidate;
+        bool has_analysis;
+        SETTINGS settings;
+        int expected;
+    } CASES[] = {
+        {600, 100, false, {}, 350},
+        {900, 100, false, {}, 176},
+        {1200, 100, false, {}, -88},
+        {600, 100, true, {}, 0},
+        {600, 60, true, {}, 322},
+        {600, 100, false, {{"opt_ram_limit_dff_increase", "on"}}, 150},
+        {600, 100, false, {{"opt_ram_limit_dff_increase_absolute", "on"}}, 0},
+        {600, 100, true, {{"opt_ram_tds_ignore_device_size", "on"}}, 200},
+    };
+    for (const auto& c : CASES) {
+        const WITH_SETTINGS settings(c.settings);
+        CHOICE choice({TESKA, 0, 9, 0, 1000}, "");
+        choice.candidates.push_back(new SLOW_CANDIDATE(choice, c.in_candidate, -1));
+        SUTIL_DEVICE device(choice.design.facade());
+        const OPT_RAM_RESOURCE_CONSTRAINTS constraints(&device, rtl_get_family_info(TESKA),
+                                                       choice.design.facade(), nullptr);
+        EXPECT_EQ(opt_ram_get_n_dffs_available_for_timing(choice.candidates, c.in_design, &constraints,
+                                                          c.has_analysis),
+                  c.expected);
+    }
+}
+
+}  // namespace

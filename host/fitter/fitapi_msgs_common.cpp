@@ -21,3 +21,11 @@ void FITAPI_MSGS_COMMON::FITAPI_FITTER_KORA_RTM_DISABLED_FOR_PR() {
                     "Registers in partial reconfiguration partitions are not "
                     "retimed/FITAPI_FITTER_KORA_RTM_DISABLED_FOR_PR");
 }
+
+void FITAPI_MSGS_COMMON::FITAPI_FITTER_KORA_CANT_WRITE_MIF(const char* file, const char* first_register) {
+    msg_post<MSG_W>(
+        170210,
+        "Can't write the memory-initialization file \"%1!s!\", so the shift register at \"%2!s!\" "
+        "stays in registers/FITAPI_FITTER_KORA_CANT_WRITE_MIF",
+        file, first_register);
+}

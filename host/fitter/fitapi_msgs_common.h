@@ -7,4 +7,5 @@ public:
     static void FITAPI_FITTER_KORA_END(int elapsed_seconds);
     static void FITAPI_FITTER_KORA_ILLEGAL_ATOM_PLACEMENT(const char* path);
     static void FITAPI_FITTER_KORA_RTM_DISABLED_FOR_PR();
+    static void FITAPI_FITTER_KORA_CANT_WRITE_MIF(const char* file, const char* first_register);
 };

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <bit>
+#include <memory>
+
+#include "host/samples/gate_design.h"
+#include "synth/infer/ram_conversion/opt_single_port_ram_candidate.h"
+
+// A RAM candidate with a size and a gate of that name, and nothing that could be converted.
+template <class CANDIDATE = OPT_RAM_CANDIDATE>
+std::unique_ptr<CANDIDATE> make_sized_candidate(GATE_DESIGN& d, int depth, int width,
+                                                const std::string& name = "mem") {
+    auto ram = std::make_unique<CANDIDATE>(
+        d.ram(name, {.read_address = {GATE_SIGNAL::gnd()}, .read_width = 1}), d.elaborate_info(), d.facade(),
+        d.netlist(), nullptr, d.hierarchy(), nullptr);
+    ram->m_read_data_width = ram->m_write_data_width = width;
+    ram->m_ram_read_depth = ram->m_ram_write_depth = ram->m_actual_read_depth = ram->m_actual_write_depth =
+        depth;
+    ram->m_read_address_width = ram->m_write_address_width = std::bit_width(depth - 1u);
+    return ram;
+}

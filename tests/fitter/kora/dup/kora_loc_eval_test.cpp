@@ -23,9 +23,11 @@ struct EVAL_SCENE : KORA_LAB_SCENE {
         ASSERT_GT(eval.m_best.size(), 5u);
         for (const KORA_LOC_SOLN& loc : eval.m_best) {
             const KORA_TRIAL undone;
-            for (CDB_ATOM_NODE* atom : atoms) KORA_AMU::Get()->set_location(atom, loc.lab, loc.x, loc.y, true);
+            for (CDB_ATOM_NODE* atom : atoms)
+                KORA_AMU::Get()->set_location(atom, loc.lab, loc.x, loc.y, true);
             int margin = INT_MAX;
-            for (CDB_ATOM_NODE* atom : atoms) margin = std::min(margin, timing()->get_atom_min_margin(atom, wns_map));
+            for (CDB_ATOM_NODE* atom : atoms)
+                margin = std::min(margin, timing()->get_atom_min_margin(atom, wns_map));
             if (loc.lab == -1 && is_packable({loc.x, loc.y})) continue;
             ASSERT_EQ(loc.margin, margin) << POINT{loc.x, loc.y};
         }
@@ -59,11 +61,13 @@ INSTANTIATE_TEST_SUITE_P(Stages, LocEvalPredicts, testing::Values(KORA_POST_APL_
 
 TEST_P(LocEvalPredicts, TheMarginThatAMoveGives) {
     enum CASE { REGISTER, PACKED_REGISTER, PACKED_LUT, LUT_WITH_MORE_INPUTS, LUT_WITH_MORE_LOADS };
-    for (const CASE kind : {REGISTER, PACKED_REGISTER, PACKED_LUT, LUT_WITH_MORE_INPUTS, LUT_WITH_MORE_LOADS}) {
+    for (const CASE kind :
+         {REGISTER, PACKED_REGISTER, PACKED_LUT, LUT_WITH_MORE_INPUTS, LUT_WITH_MORE_LOADS}) {
         SCOPED_TRACE(kind);
         EVAL_SCENE s;
         CDB_ATOM_NODE* atom = s.ff(WEST);
-        if (kind != REGISTER) atom = s.lut(FAR, {atom, kind == LUT_WITH_MORE_INPUTS ? s.ff(SOUTH) : s.pins(0, 1)[0]});
+        if (kind != REGISTER)
+            atom = s.lut(FAR, {atom, kind == LUT_WITH_MORE_INPUTS ? s.ff(SOUTH) : s.pins(0, 1)[0]});
         if (kind == REGISTER) atom = s.ff(FAR, atom);
         if (kind == PACKED_REGISTER) atom = s.packed_ff(atom);
         if (kind == PACKED_LUT) s.packed_ff(atom);
@@ -92,7 +96,8 @@ TEST(LocEval, PredictsTheMarginOfAPairFromEitherSide) {
     s.expect_exact(from_ff, {lut, ff});
     s.expect_exact(from_lut, {lut, ff});
     EXPECT_EQ(from_ff.m_best.size() + 1, from_lut.m_best.size());
-    EXPECT_DEATH(from_lut.eval_regpack(lut->get_own_oterm(), data_input(ff), nullptr), "get_my_node.. == m_atom");
+    EXPECT_DEATH(from_lut.eval_regpack(lut->get_own_oterm(), data_input(ff), nullptr),
+                 "get_my_node.. == m_atom");
     EXPECT_DEATH(from_lut.eval_locs(nullptr, nullptr, KORA_MOVE_ONLY, nullptr), "m_best.empty");
 
     for (CDB_ATOM_NODE* locked : {lut, ff}) {
@@ -109,8 +114,9 @@ TEST(LocEval, RecordsTheKindsThatModeAndLoadsAllow) {
         size_t dup_loads;
         bool finds_move, finds_dup;
     } cases[] = {
-        {KORA_MOVE_OR_DUP, 1, true, true}, {KORA_MOVE_OR_DUP, 0, true, false}, {KORA_MOVE_OR_DUP, 2, true, false},
-        {KORA_DUP_ONLY, 1, false, true},   {KORA_DUP_ONLY, 2, false, false},   {KORA_MOVE_ONLY, 1, true, false},
+        {KORA_MOVE_OR_DUP, 1, true, true},  {KORA_MOVE_OR_DUP, 0, true, false},
+        {KORA_MOVE_OR_DUP, 2, true, false}, {KORA_DUP_ONLY, 1, false, true},
+        {KORA_DUP_ONLY, 2, false, false},   {KORA_MOVE_ONLY, 1, true, false},
     };
     EVAL_SCENE s;
     CDB_ATOM_NODE* ff = s.ff(WEST);
@@ -151,7 +157,8 @@ TEST(LocEval, WhatIsUnconstrainedMayGoAnywhereButNeverGains) {
     s.begin(KORA_POST_QUENCH, {WEST, EAST, FAR});
     KORA_LOC_EVAL for_gain = s.evaluate(lut), for_room = s.evaluate(lut);
     for_room.set_orig_margin(-1);
-    for (KORA_LOC_EVAL* eval : {&for_gain, &for_room}) eval->eval_locs(nullptr, nullptr, KORA_MOVE_ONLY, nullptr);
+    for (KORA_LOC_EVAL* eval : {&for_gain, &for_room})
+        eval->eval_locs(nullptr, nullptr, KORA_MOVE_ONLY, nullptr);
     EXPECT_TRUE(for_gain.m_best.empty());
     ASSERT_EQ(for_room.m_best.size(), 2u);
     EXPECT_EQ(for_room.m_best[0].margin, INT_MAX);

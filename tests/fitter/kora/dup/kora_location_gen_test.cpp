@@ -77,24 +77,30 @@ TEST(ClusterGen, KeepsWithinTheBoxesAndRectanglesOfBothAtoms) {
     CDB_ATOM_NODE* ff = s.packed_ff(lut);
     s.begin();
     FITCC_ENV::s_env->get_snipa_region_list()->add_region(0, {{10, 10, 13, 10}, {10, 11, 10, 13}}, false);
-    for (auto* atom : {lut, ff}) constrain(atom, {FMAIN_FLOATING_CONSTRAINT(0), FMAIN_REGION_LOCK}, FMAIN_REGION_LOCK);
+    for (auto* atom : {lut, ff})
+        constrain(atom, {FMAIN_FLOATING_CONSTRAINT(0), FMAIN_REGION_LOCK}, FMAIN_REGION_LOCK);
     constrain(lut, {FMAIN_LOCKED_CONSTRAINT(0, 0, 11, 20), FMAIN_IN_FORCE}, FMAIN_IN_FORCE);
     constrain(ff, {FMAIN_LOCKED_CONSTRAINT(0, 0, 20, 12), FMAIN_IN_FORCE}, FMAIN_IN_FORCE);
     EXPECT_THAT(get_lab_points(ff, lut), ElementsAre(POINT{10, 11}, POINT{11, 10}, POINT{10, 12}));
 }
 
 TEST(ClusterGen, AfterRoutingMindsPulseWidths) {
-    constexpr int NONE = TDC_PULSE_WIDTH_NONE, WIDE = TDC_PULSE_WIDTH_WIDE, EXTRA = TDC_PULSE_WIDTH_EXTRA_WIDE;
+    constexpr int NONE = TDC_PULSE_WIDTH_NONE, WIDE = TDC_PULSE_WIDTH_WIDE,
+                  EXTRA = TDC_PULSE_WIDTH_EXTRA_WIDE;
     const struct {
         int own;
         std::vector<int> widths;  // in the target; the first has the atom's clock and enable
         bool has_other_clear;
         bool fits;
     } cases[] = {
-        {WIDE, {WIDE, WIDE}, false, true},    {WIDE, {NONE}, false, false},
-        {WIDE, {WIDE, WIDE, WIDE}, false, false}, {WIDE, {WIDE, EXTRA}, false, true},
-        {EXTRA, {EXTRA, EXTRA}, false, false}, {EXTRA, {EXTRA, WIDE, WIDE}, false, false},
-        {WIDE, {WIDE, NONE}, true, true},     {WIDE, {WIDE, WIDE}, true, false},
+        {WIDE, {WIDE, WIDE}, false, true},
+        {WIDE, {NONE}, false, false},
+        {WIDE, {WIDE, WIDE, WIDE}, false, false},
+        {WIDE, {WIDE, EXTRA}, false, true},
+        {EXTRA, {EXTRA, EXTRA}, false, false},
+        {EXTRA, {EXTRA, WIDE, WIDE}, false, false},
+        {WIDE, {WIDE, NONE}, true, true},
+        {WIDE, {WIDE, WIDE}, true, false},
         {EXTRA, {EXTRA}, true, false},
     };
     for (const bool is_routed : {true, false}) {
@@ -108,15 +114,18 @@ TEST(ClusterGen, AfterRoutingMindsPulseWidths) {
                 widths.emplace_back(s.ff({11, 10}, {}, s.ANY_SLOT, controls), c.widths[i]);
             }
             s.begin();
-            for (const auto& [ff, width] : widths) cga_current_interface()->set_enum_data(ff, CGA_FF_PULSE_WIDTH, width);
-            EXPECT_EQ(std::ranges::count(get_lab_points(widths[0].first), POINT{11, 10}), c.fits || !is_routed)
+            for (const auto& [ff, width] : widths)
+                cga_current_interface()->set_enum_data(ff, CGA_FF_PULSE_WIDTH, width);
+            EXPECT_EQ(std::ranges::count(get_lab_points(widths[0].first), POINT{11, 10}),
+                      c.fits || !is_routed)
                 << "case " << &c - cases;
         }
     }
 }
 
 TEST(ClusterGen, BySettingBeginsWhereTheConnectionsWantTheAtom) {
-    if (!restart_with_settings("kora_cluster_gen_use_convex_hull = on\nkora_cluster_gen_max_distance = 1")) return;
+    if (!restart_with_settings("kora_cluster_gen_use_convex_hull = on\nkora_cluster_gen_max_distance = 1"))
+        return;
     KORA_LAB_SCENE s;
     CDB_ATOM_NODE* ff = s.ff({25, 25}, s.ff(HERE));
     s.ff(HERE, ff);

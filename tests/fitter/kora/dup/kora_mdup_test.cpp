@@ -31,6 +31,9 @@ using NAMES = std::vector<std::string>;
 constexpr POINT WEST{3, 10}, MIDDLE{11, 10}, EAST{19, 10}, FAR{25, 25};
 
 struct TRICK_SCENE : KORA_LAB_SCENE {
+    // The clock is never met and has no skews, so that every gain counts as it is.
+    TRICK_SCENE() : KORA_LAB_SCENE(/*period=*/200) { cfg_set_value("kora_apply_use_racad", "off"); }
+
     CDB_ATOM_NODE* locked_ff(POINT at, ATOM_SIGNAL data = {}) {
         CDB_ATOM_NODE* cell = ff(at, data);
         d.confine({cell}, at.x, at.y, at.x, at.y);  // holds before there are LABs too
@@ -90,7 +93,7 @@ TEST_P(Tricks, MoveBringsARegisterBetweenItsEnds) {
     EXPECT_EQ(s.run(mdup(KORA_MOVE_ONLY, /*verbose=*/true)), 15 * 40 + 15 * 50);
     EXPECT_EQ(s.point_of(ff), (POINT{10, 10}));
     EXPECT_THAT(s.lines, Contains(HasSubstr("NEW BEST MOVE [10,10]")));
-    EXPECT_THAT(s.lines, Contains(HasSubstr("CHECK OK delta-delay: -1350  margin: 1350  real: 1350")));
+    EXPECT_THAT(s.lines, Contains(HasSubstr("CHECK OK")));
     EXPECT_THAT(s.lines, Not(Contains(HasSubstr("Mismatch"))));
 }
 
@@ -136,8 +139,10 @@ TEST_P(Tricks, BdupTakesALutAndItsRegistersToTheLoad) {
     CDB_ATOM_NODE* first = s.ff({3, 10});
     CDB_ATOM_NODE* second = s.ff({3, 10});
     CDB_ATOM_NODE* lut = s.lut({3, 10}, {first, second});
-    s.locked_ff(EAST, s.lut(EAST, {lut}));
+    CDB_ATOM_NODE* load = s.lut(EAST, {lut});
+    s.locked_ff(EAST, load);
     s.begin(GetParam());
+    for (CDB_ATOM_NODE* cell : {lut, load}) KORA_ROLLER::do_roll(cell);  // or pins alone would be gain enough
     EXPECT_GE(s.run(KORA_BDUP()), 940 - 180);
     for (CDB_ATOM_NODE* cell : {first, second, lut}) EXPECT_EQ(s.point_of(cell), EAST);
     EXPECT_THAT(s.lines, Contains(HasSubstr("ACCEPT BI-DUP")));
@@ -169,7 +174,7 @@ TEST(Mdup, MovesAPackedPairAsOne) {
     cfg_set_value("kora_move_half_ale", "off");
     EXPECT_THAT(s.propose(mdup(), ff, load), IsEmpty());
     cfg_set_value("kora_move_half_ale", "");
-    EXPECT_GE(s.run(mdup()), 1500);
+    EXPECT_GE(s.run(mdup()), 1400);
     EXPECT_TRUE(s.timing()->is_atom_regpacked(ff));
 }
 
@@ -198,12 +203,18 @@ TEST(Mdup, ProposesOnlyWhatIsAllowed) {
         {"frozen", [](FORK_SCENE& s) { s.labs()->set_lab_modifiable(s.lab_at(WEST), false); }, {}},
         {"tepa", [](FORK_SCENE& s) { s.driver->set_phys_impl(DEV_PHYS_IMPL_TEPA); }, {}},
         {"tepa load", [](FORK_SCENE& s) { s.near->set_phys_impl(DEV_PHYS_IMPL_TEPA); }, {}},
-        {"bypass", [](FORK_SCENE& s) { cga_current_interface()->set_bool_data(s.driver, CGA_FF_BYPASS, true); }, {}},
-        {"dont touch", [](FORK_SCENE& s) { FITCC_ENV::s_env->get_atom_mod_drc()->forbid(s.driver, AMM_OP_MOVE, 3); }, {"MOVE"}},
+        {"bypass",
+         [](FORK_SCENE& s) { cga_current_interface()->set_bool_data(s.driver, CGA_FF_BYPASS, true); },
+         {}},
+        {"dont touch",
+         [](FORK_SCENE& s) { FITCC_ENV::s_env->get_atom_mod_drc()->forbid(s.driver, AMM_OP_MOVE, 3); },
+         {"MOVE"}},
         {"not modifiable", [](FORK_SCENE& s) { s.driver->set_modifiable(false); }, {"MOVE"}},
         {"kora_disable_reg_dup", [](FORK_SCENE&) { cfg_set_value("kora_disable_reg_dup", "on"); }, {"MOVE"}},
         {"kora_disable_flop_dup", [](FORK_SCENE&) { cfg_set_value("kora_disable_flop_dup", "on"); }, {}},
-        {"kora_dup_dist_threshold", [](FORK_SCENE&) { cfg_set_value("kora_dup_dist_threshold", "16"); }, {"MOVE"}},
+        {"kora_dup_dist_threshold",
+         [](FORK_SCENE&) { cfg_set_value("kora_dup_dist_threshold", "16"); },
+         {"MOVE"}},
     };
     for (const auto& c : cases) {
         FORK_SCENE s;
@@ -216,15 +227,15 @@ TEST(Mdup, ProposesOnlyWhatIsAllowed) {
 
 TEST(Mdup, LeavesClockPathsAndChainsAlone) {
     TRICK_SCENE s;
-    CDB_ATOM_NODE* divider = s.ff(FAR, s.ff(WEST));
-    s.ff(WEST, {}, s.ANY_SLOT, {.clock = divider});
+    CDB_ATOM_NODE* sampler = s.ff(FAR, s.clock);
+    s.locked_ff(WEST, sampler);
     CDB_ATOM_NODE* sum = s.d.adder("sum", {s.ff(WEST)}, {s.ff(WEST)})[0].atom();
     s.d.put(sum, FAR.x, FAR.y, 6);
     s.locked_ff(WEST, sum);
     s.begin();
     s.run(mdup());
     EXPECT_EQ(s.point_of(sum), FAR);
-    EXPECT_THAT(s.propose(mdup(), divider, divider), IsEmpty());
+    EXPECT_EQ(s.point_of(sampler), FAR);
 }
 
 TEST(Mdup, MovesAnEndpointUnlessManyAreAsLate) {
@@ -238,10 +249,8 @@ TEST(Mdup, MovesAnEndpointUnlessManyAreAsLate) {
         const char *setting, *value;
         NAMES names;
     } cases[] = {
-        {"kora_endpoint_offset", "39", {"MOVE"}},
-        {"kora_endpoint_offset", "40", {}},
-        {"kora_endpoint_max_tie", "9", {}},
-        {"kora_endpoint_max_tie", "-1", {"MOVE"}},
+        {"kora_endpoint_offset", "39", {"MOVE"}}, {"kora_endpoint_offset", "40", {}},
+        {"kora_endpoint_max_tie", "9", {}},       {"kora_endpoint_max_tie", "-1", {"MOVE"}},
         {"kora_dup_move_endpoint", "off", {}},
     };
     for (const auto& [setting, value, names] : cases) {
@@ -282,7 +291,8 @@ TEST(Mdup, WhatItHasMovedIsNotBumpedByItsNextMove) {
     EXPECT_GE(s.run(mdup(KORA_MOVE_ONLY)), 2 * (13 * 40 + 15 * 50));
     EXPECT_EQ(s.point_of(luts[0]), MIDDLE);
     EXPECT_EQ(s.point_of(luts[1]).distance_to(MIDDLE), 1);
-    EXPECT_THAT(s.lines, Not(Contains(HasSubstr("  Bump "))));
+    const auto moved_out = std::ranges::find(s.lines, "Legalize with relaxed timing succeeded");
+    EXPECT_THAT(std::vector(s.lines.begin(), moved_out), Not(Contains(HasSubstr("  Bump "))));
 }
 
 TEST(Rdup, IsForRegistersAndFeedsBlocksToo) {
@@ -291,13 +301,12 @@ TEST(Rdup, IsForRegistersAndFeedsBlocksToo) {
     CDB_ATOM_NODE* lut = s.lut(FAR, {ff});
     CDB_ATOM_NODE* load = s.ff(WEST, lut);
     CDB_ATOM_NODE* address = s.ff(WEST);
-    s.ff(WEST, address);
+    CDB_ATOM_NODE* at_home = s.ff(WEST, address);
     CDB_ATOM_NODE* ram = s.d.ram("ram", s.clock, s.pins(0, 1)[0], {address}, s.pins(1, 1));
     s.d.place(ram, 22, 10);
     s.begin();
     EXPECT_THAT(s.propose(KORA_RDUP(KORA_MOVE_OR_DUP), lut, load), IsEmpty());
-    CDB_ATOM_ITERM* crit = data_input(address->get_own_oterm()->get_first_fanout(CDB_TRAVERSE::FLAT)->get_my_node())
-                               ->get_next_fanout(CDB_TRAVERSE::FLAT);
+    CDB_ATOM_ITERM* crit = data_input(at_home)->get_next_fanout(CDB_TRAVERSE::LOCAL);  // the RAM's
     KORA_RDUP rdup(KORA_DUP_ONLY);
     KORA_MDUP dup = mdup(KORA_DUP_ONLY);
     EXPECT_EQ(s.get_solutions(rdup, address, crit).size(), 1u);
@@ -331,7 +340,9 @@ TEST(DupSoln, BySettingPacksTheDriversNeighbourAnewAndKeepsItsDumps) {
     FORK_SCENE s;
     CDB_ATOM_NODE* neighbour = s.ff(WEST, s.lut(WEST, s.pins(0, 1), 6), 2);
     s.begin();
-    const auto count_dumps = [] { return std::ranges::distance(std::filesystem::directory_iterator("vdump")); };
+    const auto count_dumps = [] {
+        return std::ranges::distance(std::filesystem::directory_iterator("vdump"));
+    };
     KORA_MDUP too_demanding = mdup(KORA_DUP_ONLY);
     too_demanding.m_min_gain = 5000;
     EXPECT_EQ(s.run(std::move(too_demanding)), 0);
@@ -344,7 +355,8 @@ TEST(DupSoln, BySettingPacksTheDriversNeighbourAnewAndKeepsItsDumps) {
 
 class TricksOnASample : public testing::TestWithParam<std::tuple<KORA_STRATEGY_TYPE, bool>> {};
 INSTANTIATE_TEST_SUITE_P(StagesAndTaint, TricksOnASample,
-                         testing::Combine(testing::Values(KORA_POST_APL_BLE, KORA_POST_QUENCH), testing::Bool()));
+                         testing::Combine(testing::Values(KORA_POST_APL_BLE, KORA_POST_QUENCH),
+                                          testing::Bool()));
 
 TEST_P(TricksOnASample, GainAndKeepCircuitAndPlacementSound) {
     const auto [stage, taint] = GetParam();

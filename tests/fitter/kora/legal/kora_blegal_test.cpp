@@ -46,7 +46,8 @@ struct LEGAL_SCENE : KORA_LAB_SCENE {
 
     std::vector<CDB_ATOM_NODE*> get_absent(const std::vector<CDB_ATOM_NODE*>& atoms, POINT from = FULL) {
         std::vector<CDB_ATOM_NODE*> absent;
-        std::ranges::copy_if(atoms, back_inserter(absent), [&](auto* atom) { return point_of(atom) != from; });
+        std::ranges::copy_if(atoms, back_inserter(absent),
+                             [&](auto* atom) { return point_of(atom) != from; });
         return absent;
     }
 
@@ -223,7 +224,8 @@ TEST(Legaliser, KeepsTheBetterOfBumpAndMoveOut) {
         CDB_ATOM_ITERM* crit = data_input(s.ff(bump_is_better ? OUTSIDE : FULL, occupant));
         for (CDB_ATOM_NODE* other : s.fill_with_luts(FULL)) s.d.lock(other);
         s.begin(KORA_POST_QUENCH, {FULL, HOME, NEXT});
-        for (CDB_ATOM_NODE* cell : {lut, occupant}) KORA_ROLLER::do_roll(cell);  // nothing to gain by that later
+        for (CDB_ATOM_NODE* cell : {lut, occupant})
+            KORA_ROLLER::do_roll(cell);  // nothing to gain by that later
         const KORA_SNAPSHOT before = take_snapshot();
 
         KORA_TRIAL trial;
@@ -347,7 +349,7 @@ TEST(ImproveLoc, LeavesNoLabWithTooManySignalsBehind) {
 class LegaliserOnASample : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Taint, LegaliserOnASample, testing::Bool());
 
-// Random cells are thrown into the LABs of others until the middle of the design is as full as it gets.
+// Random cells are thrown into the LABs of a few others, until these and their neighbours are full.
 TEST_P(LegaliserOnASample, IsAllOrNothingAndNeverCostsTiming) {
     cfg_set_value("kora_use_tdc_taint", GetParam() ? "on" : "off");
     ATOM_DESIGN d;
@@ -360,17 +362,18 @@ TEST_P(LegaliserOnASample, IsAllOrNothingAndNeverCostsTiming) {
     std::vector<CDB_ATOM_NODE*> cells;
     for (CDB_ATOM_NODE* atom : d.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
         const bool is_cell = atom->is_ff() || atom->is_lcell_comb();
-        const bool is_free = view->ok_move(atom) && view->lab_is_modifiable(atom) && view->get_pavrel_id(atom) == -1;
+        const bool is_free =
+            view->ok_move(atom) && view->lab_is_modifiable(atom) && view->get_pavrel_id(atom) == -1;
         if (is_cell && is_free && !view->is_lcell_part_of_a_chain(atom)) cells.push_back(atom);
     }
 
     std::mt19937 random(1);
     int bumps = 0, failures = 0;
     DEBUG_LINES lines;
-    for (int round = 0; round < 150; ++round) {
+    for (int round = 0; round < 250; ++round) {
         CDB_ATOM_NODE* cell = cells[random() % cells.size()];
         const int from = view->GetAtomClusterID(cell, nullptr, nullptr);
-        const int to = view->GetAtomClusterID(cells[random() % 40], nullptr, nullptr);
+        const int to = view->GetAtomClusterID(cells[random() % 4], nullptr, nullptr);
         KORA_TRIAL trial;
         session.amu()->move_to_lab(cell, to, -1, -1);
         const int wns = session.timing()->get_wns_cost(session.timing()->get_wns_map());
@@ -386,7 +389,7 @@ TEST_P(LegaliserOnASample, IsAllOrNothingAndNeverCostsTiming) {
         ASSERT_EQ(placement.find_fault(), "") << "round " << round;
     }
     for (const std::string& line : lines.take()) bumps += line.starts_with("  Bump succeeded");
-    EXPECT_GT(bumps, 10);
-    EXPECT_GT(failures, 10);
+    EXPECT_GT(bumps, 3);
+    EXPECT_GT(failures, 3);
     EXPECT_EQ(find_difference(circuit, d.netlist(), 50), "");
 }

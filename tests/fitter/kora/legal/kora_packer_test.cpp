@@ -260,7 +260,8 @@ TEST(PackWithDriver, RefusesWithoutATrace) {
         CDB_ATOM_NODE* ref = s.lut(ELSEWHERE, {ff});
         if (reason == FROZEN) s.d.freeze_lab_of(lut);
         if (reason == OTHER_LOAD) s.ff(ELSEWHERE, lut);
-        for (int i = 0; reason == NO_ROOM && i < 3; ++i) s.ff(HERE, {}, 4 + 3 * i, {.enable = s.pins(i, 1)[0]});
+        for (int i = 0; reason == NO_ROOM && i < 3; ++i)
+            s.ff(HERE, {}, 4 + 3 * i, {.enable = s.pins(i, 1)[0]});
         if (reason == OUTSIDE_REGION) s.d.confine({ff}, 1, 1, 4, 4);
         for (int i = 0; reason == REF_LAB_OVERFLOWS && i < 9; ++i) s.lut(ELSEWHERE, s.pins(5 * i, 5));
         s.begin();

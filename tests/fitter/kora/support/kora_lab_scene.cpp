@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <bit>
 
-KORA_LAB_SCENE::KORA_LAB_SCENE(int period, DEV_FAMILY_ENUM family) : d(family), clock(d.clock("clk", period)) {
+KORA_LAB_SCENE::KORA_LAB_SCENE(int period, DEV_FAMILY_ENUM family)
+    : d(family), clock(d.clock("clk", period)) {
     d.set_grid(30, 30);
 }
 
@@ -30,7 +31,8 @@ CDB_ATOM_NODE* KORA_LAB_SCENE::packed_ff(CDB_ATOM_NODE* lut) {
 }
 
 ATOM_BUS KORA_LAB_SCENE::pins(int first, int count) {
-    while (int(m_pins.size()) < first + count) m_pins.push_back(d.input("in" + std::to_string(m_pins.size())));
+    while (int(m_pins.size()) < first + count)
+        m_pins.push_back(d.input("in" + std::to_string(m_pins.size())));
     return ATOM_BUS(m_pins.begin() + first, m_pins.begin() + first + count);
 }
 
@@ -61,7 +63,8 @@ void KORA_LAB_SCENE::begin(KORA_STRATEGY_TYPE stage, const std::vector<POINT>& o
         if (!cell->has_fanout()) d.output("out" + std::to_string(cell->get_id()), cell);
     }
     d.begin_stage(stage);
-    for (int lab = 0; lab < labs()->num_labs() && !open_labs.empty(); ++lab) labs()->set_lab_modifiable(lab, false);
+    for (int lab = 0; lab < labs()->num_labs() && !open_labs.empty(); ++lab)
+        labs()->set_lab_modifiable(lab, false);
     for (const POINT at : open_labs) labs()->set_lab_modifiable(lab_at(at), true);
     m_circuit.emplace(d.netlist());
     m_placement.emplace();

@@ -11,7 +11,8 @@
 
 // What an input sees, as a key: equal for inputs with the same source. Its order is for look-ups only.
 struct INFER_SOURCE_KEY {
-    explicit INFER_SOURCE_KEY(const CDB_SGATE_ITERM* iterm = nullptr) {
+    INFER_SOURCE_KEY() = default;
+    explicit INFER_SOURCE_KEY(const CDB_SGATE_ITERM* iterm) {
         if (!iterm) return;
         state = !iterm->is_connected() ? OPEN : iterm->is_inverted() ? INVERTED : PLAIN;
         source = state == OPEN ? static_cast<const void*>(iterm->get_parent_input()) : iterm->get_source();

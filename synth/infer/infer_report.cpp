@@ -20,6 +20,10 @@ void infer_msg_debug(MSG_D_LEVEL level, const char* format, ...) {
     va_end(args);
 }
 
+std::string infer_describe(const CDB_SGATE_NODE* node) {
+    return node->get_string_type_name() + " " + node->get_string_hpath();
+}
+
 std::string infer_get_message_name(const CDB_SGATE_NODE* node, CMP_FACADE* facade,
                                    const CDB_SGATE_HIERARCHY* hierarchy) {
     const HDB_INSTANCE_NAME* own = node->get_instance_name();

@@ -18,6 +18,8 @@ class CMP_FACADE;
 #define INFER_FAIL(text) MSG_INTERNAL_ERROR::report(text, "INFER")
 #define INFER_ASSERT(condition) ((condition) ? void() : INFER_FAIL(#condition))
 
+std::string infer_describe(const CDB_SGATE_NODE* node);  // for debug lines: its kind and its path
+
 // What messages call a gate: its path below the design's root or, when it has no instance name, the
 // hierarchy block's path, "|" and its own name.
 std::string infer_get_message_name(const CDB_SGATE_NODE* node, CMP_FACADE* facade,

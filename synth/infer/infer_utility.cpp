@@ -63,6 +63,13 @@ CDB_SGATE_NODE* infer_get_only_load(const CDB_SGATE_OTERM* oterm) {
 
 // Options
 
+HDB_INSTANCE_NAME* infer_get_option_name(const CDB_SGATE_NODE* node, const CDB_SGATE_HIERARCHY* hierarchy) {
+    HDB_INSTANCE_NAME* instance_name = node->get_instance_name();
+    if (!instance_name && hierarchy) instance_name = hierarchy->get_instance_name();
+    INFER_ASSERT(instance_name != NULL);
+    return instance_name;
+}
+
 INFER_MUX_NEIGHBOURS infer_get_neighbour_registers(CDB_SGATE_OPERATOR* mux) {
     auto if_register = [](CDB_SGATE_NODE* node) { return sutil_is_a_dff(node) ? node : nullptr; };
     const CDB_SGATE_ITERM* word = mux->get_port(OPERATOR_DATA_PORT)->get_iterm(0);
@@ -72,9 +79,7 @@ INFER_MUX_NEIGHBOURS infer_get_neighbour_registers(CDB_SGATE_OPERATOR* mux) {
 
 ACF_ENUM_VALUE_ENUM get_ramstyle(CDB_SGATE_NODE* node, CDB_SGATE_HIERARCHY* hierarchy) {
     INFER_ASSERT(node != NULL);
-    const HDB_INSTANCE_NAME* instance_name = node->get_instance_name();
-    if (!instance_name && hierarchy) instance_name = hierarchy->get_instance_name();
-    INFER_ASSERT(instance_name != NULL);
+    const HDB_INSTANCE_NAME* instance_name = infer_get_option_name(node, hierarchy);
     if (const auto style = infer_get_enum_option(instance_name, ACF_RAMSTYLE)) return *style;
 
     CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(node);

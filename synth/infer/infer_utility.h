@@ -32,6 +32,9 @@ CDB_SGATE_NODE* infer_get_only_load(const CDB_SGATE_OTERM* oterm);
 
 // Options
 
+// The name whose options hold for a gate: its own or, without one, the hierarchy block's. Never null.
+HDB_INSTANCE_NAME* infer_get_option_name(const CDB_SGATE_NODE* node, const CDB_SGATE_HIERARCHY* hierarchy);
+
 // The value that holds for the name; none when nobody set it, or for a null name.
 // VALUE_TYPE: 1 bool, 2 int, 6 enumerator.
 template <int VALUE_TYPE>

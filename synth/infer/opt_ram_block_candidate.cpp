@@ -27,6 +27,12 @@ OPT_RAM_BLOCK_CANDIDATE::OPT_RAM_BLOCK_CANDIDATE(BASEX_ELABORATE_INFO* elab_info
       m_hierarchy(hierarchy),
       m_use_ram_info(cfg_is_on("opt_resource_aware_use_ram_info", true)) {}
 
+OPT_RAM_BLOCK_CANDIDATE::OPT_RAM_BLOCK_CANDIDATE(const INFER_CONTEXT& context)
+    : OPT_RAM_BLOCK_CANDIDATE(context.elab_info, context.facade, context.netlist, context.family_info,
+                              context.hierarchy) {
+    m_msg_list = context.messages;
+}
+
 OPT_RAM_BLOCK_CANDIDATE::~OPT_RAM_BLOCK_CANDIDATE() = default;
 
 bool OPT_RAM_BLOCK_CANDIDATE::has_ram_node(const CDB_SGATE_SYNCHRONOUS_RAM* ram) const {

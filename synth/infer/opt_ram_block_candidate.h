@@ -139,6 +139,7 @@ public:
 protected:
     OPT_RAM_BLOCK_CANDIDATE(BASEX_ELABORATE_INFO* elab_info, CMP_FACADE* facade, CDB_SGATE_NETLIST* netlist,
                             RTL_FAMILY_INFO* family_info, CDB_SGATE_HIERARCHY* hierarchy);
+    explicit OPT_RAM_BLOCK_CANDIDATE(const INFER_CONTEXT& context);  // with its list of messages
 
     // A block type is set, and its own arithmetic is to be used.
     bool uses_ram_info() const { return m_ram_block_info && m_use_ram_info; }

@@ -41,6 +41,7 @@ private:
     // Edits, each made only when its rules allow it.
     void move_pipeline(KORA_MAC& mac, int from, int to);
     bool unpack_registers(KORA_MAC& mac, int stage, DIRECTION direction);
+
     bool timing_allows_unpacking(const KORA_MAC& mac, int stage, DIRECTION direction) const;
 
     static bool s_done;

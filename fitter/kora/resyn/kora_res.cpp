@@ -4,6 +4,7 @@
 
 #include "fitter/kora/h/kora_apply.h"
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
@@ -11,6 +12,8 @@
 #include "fitter/kora/resyn/kora_soln.h"
 
 namespace {
+
+const bool s_skip_qfbk = cfg_is_on("kora_resyn_skip_qfbk", true);
 
 int kora_res_cnt = 0;  // numbers the roots of the process
 
@@ -44,13 +47,12 @@ bool KORA_RES::supported_family() {
 }
 
 bool KORA_RES::ok_resyn(CDB_ATOM_OTERM* oterm, CDB_ATOM_ITERM* iterm) {
-    static const bool s_skip_qfbk = cfg_is_on("kora_resyn_skip_qfbk", true);
     const KORA_DESIGN* design = KORA_DESIGN::Get();
     CDB_ATOM_NODE* lut = oterm->get_my_node();
     if (!lut->is_lcell_comb() || !lut->is_modifiable() || !KORA_DESIGN::single_comb_out(lut)) return false;
     if (iterm && KORA_DESIGN::is_global_signal(iterm)) return false;
     if (design->is_lcell_part_of_a_chain(lut) || is_dont_touch(lut)) return false;
-    if (design->m_strategy != KORA_PRE_APL_BLE && (lut->get_x() < 0 || lut->get_y() < 0)) return false;
+    if (design->m_strategy != KORA_PRE_APL_BLE && !kora_get_placement(lut)) return false;
     if (!design->lab_is_modifiable(lut)) return false;
     if (KORA_DESIGN::has_tepa_edge(lut) || KORA_DESIGN::has_bypass_edge(lut)) return false;
     return !(s_skip_qfbk && KORA_DESIGN::is_qfbk_lut(lut)) && !has_fixed_register(lut);

@@ -7,6 +7,7 @@
 
 #include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
@@ -16,13 +17,11 @@
 
 namespace {
 
+const bool s_reject_new_qfbk = cfg_is_on("kora_resyn_reject_new_qfbk", true);
+
 template <typename T>
 bool contains(const std::vector<T>& list, const std::type_identity_t<T>& value) {
     return std::ranges::find(list, value) != list.end();
-}
-
-bool is_placed(const CDB_ATOM_NODE* atom) {
-    return atom->get_x() >= 0 && atom->get_y() >= 0;
 }
 
 int get_lab(CDB_ATOM_NODE* atom) {
@@ -70,7 +69,6 @@ void KORA_SOLN::add_lut(const std::vector<int>& inputs, unsigned long long mask,
 }
 
 bool KORA_SOLN::implement() {
-    static const bool s_reject_new_qfbk = cfg_is_on("kora_resyn_reject_new_qfbk", true);
     m_verilog = kora_get_verilog_writer(m_expand_nodes);
     const LUTS new_luts = create_luts();
     CDB_ATOM_NODE* new_root = new_luts.back();
@@ -164,7 +162,8 @@ std::vector<KORA_SOLN::ROT_INPUT> KORA_SOLN::assign_ports(const NEW_LUT& lut) co
         }
         // A source without a place is a new table, and will be in the same LAB.
         const INPUT& input = m_inputs[lut.m_vars[i]];
-        const int wire = is_placed(input.m_src->get_my_node()) ? 0 : m_tdb_api->get_intra_lab_delay();
+        const int wire =
+            kora_get_placement(input.m_src->get_my_node()) ? 0 : m_tdb_api->get_intra_lab_delay();
         ports.push_back({input.m_src, input.m_margin - wire, i});
     }
     std::sort(ports.begin(), ports.end());
@@ -250,7 +249,7 @@ void KORA_SOLN::sync_tdb_graph(const LUTS& new_luts) {
     if (m_lab != -1) remove_root_from_lab();
     remove_expand_nodes_from_lab();
     for (CDB_ATOM_NODE* lut : new_luts) {
-        if (is_placed(m_root_node))
+        if (kora_get_placement(m_root_node))
             amu->set_location(lut, m_lab, m_root_node->get_x(), m_root_node->get_y(), /*anno=*/false);
         kora_require(lut->has_fanout() || lut == new_root,
                      "new_oterm->has_fanout(CDB_TRAVERSE::LOCAL) || (new_lut == last_lut)");

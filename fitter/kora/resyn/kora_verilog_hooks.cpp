@@ -8,6 +8,10 @@
 
 namespace {
 
+const bool s_kora_verify_write_verilog = cfg_is_on("kora_verify_write_verilog", false);
+const int s_kora_verify_levels = std::max(cfg_get_int_value("kora_verify_levels", 1), 0);
+int s_kora_verify_loop_index = 0;  // keeps the names of all dumps of the process apart
+
 constexpr const char* MODULE_NAME = "kora";
 
 KORA_MSG* kora_verify_msg() {
@@ -18,9 +22,6 @@ KORA_MSG* kora_verify_msg() {
 }  // namespace
 
 KORA_VERILOG* kora_get_verilog_writer(const std::vector<CDB_ATOM_NODE*>& seeds) {
-    static const bool s_kora_verify_write_verilog = cfg_is_on("kora_verify_write_verilog", false);
-    static const int s_kora_verify_levels = std::max(cfg_get_int_value("kora_verify_levels", 1), 0);
-    static int s_kora_verify_loop_index = 0;  // keeps the names of all dumps of the process apart
     if (!s_kora_verify_write_verilog) return nullptr;
     auto* writer = new KORA_VERILOG(seeds, s_kora_verify_levels, ++s_kora_verify_loop_index);
     writer->write_verilog("orig", MODULE_NAME, kora_verify_msg());

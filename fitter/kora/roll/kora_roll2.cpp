@@ -18,6 +18,8 @@
 
 namespace {
 
+const bool s_kora_roll_at_boundary = cfg_is_on("kora_roll_at_boundary", true);
+
 constexpr DB_INPUT_PORT_TYPE NO_PIN = DB_MAX_INPUT_PORT_TYPE;
 constexpr unsigned NODE_MAY_NOT_ROLL = 0x10;  // flag of a timing node
 constexpr int NO_DELAY = -INT_MAX;
@@ -66,11 +68,6 @@ private:
     boost::container::small_vector<const CDB_ATOM_OTERM*, 16> m_sources;
 };
 
-bool rolls_at_boundary() {
-    static const bool s_kora_roll_at_boundary = cfg_is_on("kora_roll_at_boundary", true);
-    return s_kora_roll_at_boundary;
-}
-
 }  // namespace
 
 bool KORA_ROLL2::KORA_ROLL2_SRC::operator<(const KORA_ROLL2_SRC& other) const {
@@ -86,7 +83,7 @@ KORA_ROLL2::KORA_ROLL2(int verbose)
       m_half_ale(m_frags_per_ale / 2),
       m_max_data_ports(KORA_DESIGN::Get()->get_lut_max_data_ports()),
       m_max_lut_sources(dev_is_zandor_group(KORA_DESIGN::Get()->get_internal_family_enum()) ? 6 : 8),
-      m_roll_at_boundary(rolls_at_boundary()),
+      m_roll_at_boundary(s_kora_roll_at_boundary),
       m_verbose(verbose) {}
 
 bool KORA_ROLL2::do_roll(CDB_ATOM_NODE* lut, const TDC_WNS_MAP& wns) {

@@ -6,12 +6,15 @@
 #include "fitter/kora/roll/kora_roll2.h"
 #include "fitter/kora/roll/kora_roll_soln.h"
 
-KORA_ROLLER::KORA_ROLLER() {
-    static const bool s_kora_roll_verify = cfg_is_on("kora_roll_verify", false);
-    static const int s_kora_roll_verbose = cfg_get_int_value("kora_roll_verbose", 0);
-    m_verify = s_kora_roll_verify;
-    m_roll = std::make_unique<KORA_ROLL2>(s_kora_roll_verbose);
-}
+namespace {
+
+const bool s_kora_roll_verify = cfg_is_on("kora_roll_verify", false);
+const int s_kora_roll_verbose = cfg_get_int_value("kora_roll_verbose", 0);
+
+}  // namespace
+
+KORA_ROLLER::KORA_ROLLER()
+    : m_roll(std::make_unique<KORA_ROLL2>(s_kora_roll_verbose)), m_verify(s_kora_roll_verify) {}
 
 KORA_ROLLER::~KORA_ROLLER() = default;
 

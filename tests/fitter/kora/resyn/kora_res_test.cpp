@@ -1,0 +1,335 @@
+#include "fitter/kora/h/kora_res.h"
+
+#include <functional>
+
+#include "fitter/kora/h/kora_trial.h"
+#include "host/fitter/fitcc_env.h"
+#include "host/fitter/fitter_placement_check.h"
+#include "host/fitter/snapbuild_op.h"
+#include "host/simulate/atom_simulator.h"
+#include "tests/fitter/kora/resyn/random_cones.h"
+#include "tests/fitter/kora/support/debug_lines.h"
+#include "tests/fitter/kora/support/kora_snapshot.h"
+#include "tests/restart_with_settings.h"
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+std::unique_ptr<KORA_APPLY_SOLN> propose(KORA_RES& trick, CDB_ATOM_NODE* root) {
+    KORA_APPLY apply;
+    apply.m_wns_map = KORA_DESIGN::Get()->m_tdb_api->get_wns_map();
+    KORA_APPLY_DRIVER driver;
+    driver.m_oterm = root->get_own_oterm();
+    KORA_APPLY_SOLNS solns;
+    trick.generate_solutions(&apply, &driver, solns);
+    return solns.empty() ? nullptr : std::move(solns.front());
+}
+
+std::unique_ptr<KORA_APPLY_SOLN> propose(CDB_ATOM_NODE* root, int max_luts = -1) {
+    KORA_RES trick(max_luts, /*area_mode=*/false);
+    return propose(trick, root);
+}
+
+// Whatever timing says afterwards.
+bool rebuild(std::unique_ptr<KORA_APPLY_SOLN> soln) {
+    KORA_TRIAL trial;
+    if (!soln || !soln->implement()) return false;
+    soln->commit();
+    trial.keep();
+    return true;
+}
+
+struct RANDOM_CASE {
+    const char* name;
+    DEV_FAMILY_ENUM family;
+    KORA_STRATEGY_TYPE stage;
+    const char* setting;  // to turn on
+    bool area_mode = false;
+};
+
+class RANDOM_REBUILDS : public RANDOM_CONES, public testing::WithParamInterface<RANDOM_CASE> {
+protected:
+    RANDOM_REBUILDS() : RANDOM_CONES(std::hash<std::string>()(GetParam().name), 13, GetParam().family) {}
+};
+
+TEST_P(RANDOM_REBUILDS, give_the_same_value_for_every_input) {
+    std::vector<CDB_ATOM_NODE*> roots;
+    while (roots.size() < 500) roots.push_back(add_cone(2 + roots.size() % 3, /*shares_tables=*/true));
+    if (GetParam().setting) cfg_set_value(GetParam().setting, "on");
+    begin(GetParam().stage);
+    const std::vector<uint64_t> before = simulate_all_inputs();
+    const FITTER_PLACEMENT_CHECK placement;
+
+    KORA_RES trick(-1, GetParam().area_mode);
+    int rebuilt = 0;
+    for (CDB_ATOM_NODE* root : roots) {
+        CDB_ATOM_OTERM* output = root->get_own_oterm();
+        rebuilt +=
+            GetParam().stage == KORA_POST_QUENCH
+                ? KORA_APPLY().apply_one(&trick, output, output->get_first_fanout(CDB_TRAVERSE::LOCAL), false)
+                : rebuild(propose(trick, root));
+    }
+    EXPECT_GT(rebuilt, 250);
+    EXPECT_TRUE(simulate_all_inputs() == before);
+    EXPECT_EQ(placement.find_fault(), "");
+    get_wns();
+    EXPECT_TRUE(timing()->check_slack());
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , RANDOM_REBUILDS,
+    testing::Values(RANDOM_CASE{"placed", DEV_FAMILY_ZANDOR, KORA_POST_APL_BLE, nullptr},
+                    RANDOM_CASE{"unplaced", DEV_FAMILY_KELVO, KORA_PRE_APL_BLE, nullptr},
+                    RANDOM_CASE{"in_labs", DEV_FAMILY_TESKA, KORA_POST_QUENCH, nullptr},
+                    RANDOM_CASE{"in_other_labs", DEV_FAMILY_MORPA, KORA_POST_QUENCH, nullptr},
+                    RANDOM_CASE{"taint_mode", DEV_FAMILY_ZANDOR, KORA_POST_APL_BLE, "kora_use_tdc_taint"},
+                    RANDOM_CASE{"taint_mode_in_labs", DEV_FAMILY_ZANDOR, KORA_POST_QUENCH,
+                                "kora_use_tdc_taint"},
+                    RANDOM_CASE{"vemo", DEV_FAMILY_MORPA, KORA_POST_APL_BLE, "kora_resyn_vemo_compat"},
+                    RANDOM_CASE{"area", DEV_FAMILY_ZANDOR, KORA_POST_APL_BLE, nullptr, true}),
+    [](const auto& info) { return info.param.name; });
+
+// A late signal and eight early ones through two tables, the late one through both.
+class KORA_RES_TEST : public TRICK_FIXTURE {
+protected:
+    KORA_RES_TEST() {
+        for (int i = 0; i < 8; ++i) x.push_back(launch("x" + std::to_string(i)));
+        inner = near(d.lut("g", "(A | B) & (C | D | E | F)", {late, x[0], x[1], x[2], x[3], x[4]}));
+        root = near(d.lut("f", "A & (B | C | D)", {inner, x[5], x[6], x[7]}));
+        y = latch("y", root);
+    }
+
+    // The tables that the proposal for the root would replace: 0 when there is none.
+    int count_collapsed_luts() {
+        cfg_set_value("kora_resyn_verbose", "1");
+        DEBUG_LINES lines;
+        if (!propose(root)) return 0;
+        return 1 + std::ranges::count_if(
+                       lines.take(), [](const std::string& line) { return line.starts_with("EXPAND NODE"); });
+    }
+
+    CDB_ATOM_NODE* late = launch("late", 30, 30);
+    ATOM_BUS x;
+    CDB_ATOM_NODE* inner;
+    CDB_ATOM_NODE* root;
+    CDB_ATOM_NODE* y;
+};
+
+TEST_F(KORA_RES_TEST, takes_a_level_off_the_path_of_a_late_signal) {
+    begin(KORA_POST_QUENCH);
+    ATOM_SIMULATOR before(d.netlist());
+    const FITTER_PLACEMENT_CHECK placement;
+    const int wns = get_wns();
+    const int promised = propose(root)->get_margin();
+    ASSERT_TRUE(apply(KORA_RES(-1, false), root));
+
+    EXPECT_EQ(driver(driver(y, DB_DATAIN), DB_DATAF), late);
+    EXPECT_EQ(promised, 245 + 180 + 245 - 48);  // both slow pins and the wire between them, for a fast pin
+    EXPECT_GE(get_wns() - wns, promised);
+    EXPECT_EQ(find_difference(before, d.netlist()), "");
+    EXPECT_EQ(placement.find_fault(), "");
+    EXPECT_FALSE(propose(driver(y, DB_DATAIN)));
+}
+
+TEST_F(KORA_RES_TEST, area_mode_saves_a_table) {
+    CDB_ATOM_NODE* small =
+        near(d.lut("small", "A & !B", {near(d.lut("part", "A & B & C", {x[0], x[1], x[2]})), x[3]}));
+    latch("z", small);
+    begin(KORA_POST_QUENCH);
+    ATOM_SIMULATOR before(d.netlist());
+    EXPECT_FALSE(apply(KORA_RES(-1, /*area_mode=*/true), root));
+    EXPECT_TRUE(apply(KORA_RES(-1, /*area_mode=*/true), small));
+    EXPECT_EQ(count_luts(), 3);
+    EXPECT_EQ(find_difference(before, d.netlist()), "");
+}
+
+TEST_F(KORA_RES_TEST, a_table_with_other_loads_stays_and_counts_against_the_limit) {
+    latch("other", inner);
+    begin();
+    EXPECT_FALSE(propose(root, /*max_luts=*/0));
+    const int area = propose(root)->get_area();
+    EXPECT_GT(area, 0);
+    ASSERT_TRUE(rebuild(propose(root, area)));
+    EXPECT_EQ(count_luts(), 2 + area);
+    EXPECT_EQ(driver(inner, DB_DATAA), late);
+}
+
+// What keeps a table out: with no root there is no solution, and without the inner table only the root is rebuilt.
+struct OBSTACLE {
+    const char* name;
+    std::function<void(ATOM_DESIGN&, CDB_ATOM_NODE*)> before_stage, in_stage;
+    int when_at_root = 0, when_inside = 1;
+};
+
+void forbid(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op) {
+    FITCC_ENV::s_env->get_atom_mod_drc()->forbid(atom, op, 1);
+}
+
+const OBSTACLE OBSTACLES[] = {
+    {"extended",
+     [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { lut->set_bit(CDB_ATOM_BITS_EXTENDED_LUT, true); },
+     {}},
+    {"open_pin", [](ATOM_DESIGN& d, CDB_ATOM_NODE* lut) { d.connect(lut, DB_DATAB, {}); }, {}},
+    {"latch", [](ATOM_DESIGN& d, CDB_ATOM_NODE* lut) { d.connect(lut, DB_DATAB, lut); }, {}},
+    {"locked", [](ATOM_DESIGN& d, CDB_ATOM_NODE* lut) { d.lock(lut); }, {}},
+    {"frozen_lab",
+     [](ATOM_DESIGN& d, CDB_ATOM_NODE* lut) {
+         d.place(lut, 5, 5);
+         d.freeze_lab_of(lut);
+     },
+     {}},
+    {"clock_signal",
+     {},
+     [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { lut->get_input_term_by_type(DB_DATAB)->set_global_type(10); }},
+    {"no_collapsing", {}, [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { forbid(lut, AMM_OP_COLLAPSE_LUT); }},
+    {"no_resynthesis", {}, [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { forbid(lut, AMM_OP_RESYNTHESISE); }, 0, 2},
+    {"own_partition",
+     [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) {
+         KHD_ROOT::get()->get_partition_model("")->add_partition(lut->get_instance_name(), false);
+     },
+     [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { lut->set_partition_id(1); }, 1, 1},
+};
+
+class KORA_RES_OBSTACLE : public KORA_RES_TEST, public testing::WithParamInterface<OBSTACLE> {
+protected:
+    int count_with_obstacle_at(CDB_ATOM_NODE* lut) {
+        if (GetParam().before_stage) GetParam().before_stage(d, lut);
+        begin(KORA_POST_QUENCH);
+        if (GetParam().in_stage) GetParam().in_stage(d, lut);
+        return count_collapsed_luts();
+    }
+};
+
+TEST_P(KORA_RES_OBSTACLE, at_the_root) {
+    EXPECT_EQ(count_with_obstacle_at(root), GetParam().when_at_root);
+}
+
+TEST_P(KORA_RES_OBSTACLE, inside) {
+    EXPECT_EQ(count_with_obstacle_at(inner), GetParam().when_inside);
+}
+
+INSTANTIATE_TEST_SUITE_P(, KORA_RES_OBSTACLE, testing::ValuesIn(OBSTACLES),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_F(KORA_RES_TEST, a_packed_register_that_must_stay_keeps_its_table) {
+    begin(KORA_POST_QUENCH);
+    ASSERT_TRUE(timing()->is_atom_regpacked(root));
+    forbid(y, AMM_OP_RESYNTHESISE);
+    EXPECT_FALSE(propose(root));
+}
+
+TEST_F(KORA_RES_TEST, a_table_that_feeds_its_own_register_is_no_root) {
+    d.connect(root, DB_DATAB, y);
+    begin();
+    EXPECT_FALSE(propose(root));
+}
+
+TEST_F(KORA_RES_TEST, unless_that_is_allowed) {
+    if (!restart_with_settings("kora_resyn_skip_qfbk = off")) return;
+    d.connect(root, DB_DATAB, y);
+    begin();
+    EXPECT_TRUE(propose(root));
+}
+
+TEST_F(KORA_RES_TEST, a_loop_does_not_bring_the_root_in_again) {
+    d.connect(inner, DB_DATAF, root);
+    begin();
+    EXPECT_EQ(count_collapsed_luts(), 2);
+    EXPECT_TRUE(rebuild(propose(root)));
+}
+
+// The second port is on the slower pin, and so the more critical.
+TEST_F(KORA_RES_TEST, a_table_behind_two_boundary_ports_is_collapsed_once) {
+    CDB_ATOM_NODE* outer = near(d.lut("outer", "A | F", {inner, {}, {}, {}, {}, x[5]}));
+    d.connect(root, DB_DATAA, outer);
+    d.connect(root, DB_DATAD, inner);
+    add_partition(y);
+    begin();
+    input(outer, DB_DATAA)->set_boundary_port_id(1);
+    ATOM_SIMULATOR before(d.netlist());
+    EXPECT_EQ(count_collapsed_luts(), 3);
+    EXPECT_TRUE(rebuild(propose(root)));
+    EXPECT_EQ(find_difference(before, d.netlist()), "");
+}
+
+TEST_F(KORA_RES_TEST, signals_may_come_from_beyond_a_boundary) {
+    d.enter("box");
+    CDB_ATOM_NODE* first = near(d.lut("first", "A & B & C & D", {late, x[0], x[1], x[2]}));
+    CDB_ATOM_NODE* second = near(d.lut("second", "A | B | C | D", {first, x[3], x[4], inner}));
+    d.leave();
+    CDB_ATOM_NODE* z = latch("z", second);
+    begin();
+    ATOM_SIMULATOR before(d.netlist());
+    ASSERT_TRUE(rebuild(propose(second)));
+    EXPECT_THAT(driver(z, DB_DATAIN)->get_string_hpath(), HasSubstr("box|second~_RESYN"));
+    EXPECT_EQ(find_difference(before, d.netlist()), "");
+    EXPECT_TRUE(timing()->check_slack());
+}
+
+// With margins near 2^30 the weights are no longer within 32 bits.
+TEST_F(KORA_RES_TEST, signals_without_constraints_are_divided_like_any) {
+    const ATOM_BUS pins = d.inputs("p", 8);
+    CDB_ATOM_NODE* first =
+        near(d.lut("first", "A & B & C & D & E", {pins[0], pins[1], pins[2], pins[3], pins[4]}));
+    CDB_ATOM_NODE* second = near(d.lut("second", "A & B & C & D", {first, pins[5], pins[6], pins[7]}));
+    d.output("z", second);
+    begin();
+    cfg_set_value("kora_resyn_verbose", "1");
+    DEBUG_LINES lines;
+    EXPECT_FALSE(propose(second));
+    EXPECT_THAT(lines.take(), Contains(testing::ContainsRegex("^BAD RESYN .* new_luts: 1 ")));
+}
+
+TEST_F(KORA_RES_TEST, in_a_routed_design_the_new_wires_get_the_delays_of_the_old) {
+    SNAPBUILD_OP::set_place_fixup(true);
+    begin(KORA_POST_QUENCH);
+    const int wires = timing()->get_annotated_delay(input(inner, DB_DATAA)) +
+                      timing()->get_annotated_delay(input(root, DB_DATAA));
+    ASSERT_TRUE(apply(KORA_RES(-1, false), root));
+    EXPECT_EQ(timing()->get_annotated_delay(input(driver(y, DB_DATAIN), DB_DATAF)), wires);
+    end();
+    SNAPBUILD_OP::set_place_fixup(false);
+}
+
+struct DELAY_SOURCE {
+    const char* name;
+    std::vector<std::pair<const char*, const char*>> settings;
+    const char* line;  // of the second input; null: none
+    int margin;
+};
+
+class KORA_RES_DELAYS : public KORA_RES_TEST, public testing::WithParamInterface<DELAY_SOURCE> {};
+
+TEST_P(KORA_RES_DELAYS, are_found_once_and_leave_no_trace) {
+    for (const auto& [setting, value] : GetParam().settings) cfg_set_value(setting, value);
+    begin();
+    if (GetParam().name == std::string("built_in"))
+        forbid(inner, AMM_OP_COLLAPSE_LUT);  // the only full table
+    const KORA_SNAPSHOT before = take_snapshot();
+    DEBUG_LINES lines;
+    KORA_RES trick(-1, false);
+    EXPECT_EQ(propose(trick, root)->get_margin(), GetParam().margin);
+    if (GetParam().line) {
+        EXPECT_THAT(lines.take(), Contains(GetParam().line));
+    }
+    propose(trick, root);
+    EXPECT_THAT(lines.take(), Not(Contains(HasSubstr("LUT_DELAY"))));
+    EXPECT_EQ(compare_snapshots(before, take_snapshot()), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , KORA_RES_DELAYS,
+    testing::Values(DELAY_SOURCE{"model", {}, "FDI LUT_DELAY 1: 238", 622},
+                    DELAY_SOURCE{"measured", {{"kora_resyn_charz_use_fdi", "off"}}, "LUT_DELAY 1: 238", 622},
+                    DELAY_SOURCE{"taint_mode",
+                                 {{"kora_resyn_charz_use_fdi", "off"}, {"kora_use_tdc_taint", "on"}},
+                                 "FDI LUT_DELAY 1: 238",
+                                 622},
+                    DELAY_SOURCE{"built_in", {{"kora_resyn_charz_use_fdi", "off"}}, nullptr, 245 - 48},
+                    DELAY_SOURCE{"vemo", {{"kora_resyn_vemo_compat", "on"}}, nullptr, 86}),
+    [](const auto& info) { return info.param.name; });
+
+}  // namespace

@@ -64,6 +64,7 @@ public:
     CDB_SGATE_OTERM* and_gate(const INFER_BUS& inputs, const char* suffix = "and") const;
     CDB_SGATE_OTERM* or_gate(const INFER_BUS& inputs, const char* suffix = "or") const;
     CDB_SGATE_OTERM* xor_gate(const INFER_BUS& inputs, const char* suffix = "xor") const;
+    CDB_SGATE_OTERM* comb(int type, const INFER_BUS& inputs, const char* suffix) const;
 
     CDB_SGATE_OTERM* mux(INFER_SIGNAL select, INFER_SIGNAL data_0, INFER_SIGNAL data_1,
                          const char* suffix = "mux") const;
@@ -81,7 +82,6 @@ public:
                                           const char* suffix = nullptr) const;
 
 private:
-    CDB_SGATE_OTERM* comb(int type, const INFER_BUS& inputs, const char* suffix) const;
     CDB_SGATE_OTERM* add_logic(CDB_SGATE_NODE* gate, const char* suffix) const;
     CDB_SGATE_OTERM* add_storage(CDB_SGATE_NODE* gate, const char* suffix) const;
     CDB_SGATE_OPERATOR* add_operator(int type, const char* suffix) const;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <list>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -10,7 +11,9 @@
 #include "host/common/acf.h"
 #include "host/synth/infer_driver.h"
 #include "host/synth/sutil_ram_check.h"
+#include "synth/infer/infer_context.h"
 
+class MSG_E;
 class OPT_RAM_POTENTIAL_CANDIDATE;
 
 // The RAM inferencer. It makes asynchronous RAM gates synchronous, turns RAM gates and register banks that a
@@ -46,23 +49,19 @@ public:
         m_vrfx_ram_blocks_created = from_ram_gates;
         m_rtl_ram_blocks_created = from_registers;
     }
-    void count_ram_block_created(bool from_ram_gate) {
-        ++(from_ram_gate ? m_vrfx_ram_blocks_created : m_rtl_ram_blocks_created);
-    }
 
 private:
     using RAM = OPT_RAM_POTENTIAL_CANDIDATE;
     using MUXES = std::vector<CDB_SGATE_OPERATOR*>;
 
-    void set_context(BASEX_ELABORATE_INFO*, CDB_SGATE_NETLIST*, CMP_FACADE*, CDB_SGATE_HIERARCHY*,
-                     RTL_FAMILY_INFO*, std::list<MSG_POST*>* messages);
     void init_ram_inference();
     void delete_uninferred_ram_messages();
     void create_ram_candidate(RAM& ram, bool is_orvdpram);
 
     // RAM gates
     void try_to_infer_from_sgate_ram(CDB_SGATE_SYNCHRONOUS_RAM* gate);
-    bool try_port_by_port(CDB_SGATE_SYNCHRONOUS_RAM* gate, RTL_UNINFERRED_RAM_REASON& reason);
+    std::optional<RTL_UNINFERRED_RAM_REASON> try_port_by_port(CDB_SGATE_SYNCHRONOUS_RAM* gate,
+                                                              const RAM& whole);
     bool convert_synchronous_ram_sgate_to_megafunction(RAM& ram);
     bool is_worth_examining(RAM& ram) const;
     bool examine_ports_and_create_candidate(RAM& ram);
@@ -70,12 +69,14 @@ private:
     bool has_valid_family_mif_combination(const RAM& ram) const;
     bool is_inference_enabled(const RAM& ram) const;
     bool is_size_ok(const RAM& ram) const;
+    bool has_memory_blocks() const;
     void require_memory_blocks() const;
     void issue_uninferred_ram_message(CDB_SGATE_SYNCHRONOUS_RAM* gate, RTL_UNINFERRED_RAM_REASON reason);
 
     // Register banks
     void try_to_infer_from_mux(CDB_SGATE_OPERATOR* mux);
     bool find_ram_block(RAM& ram);
+    bool check_bank_and_create_candidate(RAM& ram);
     bool find_ram_slice_from_mux(RAM& ram, CDB_SGATE_OPERATOR* mux);
     void find_more_ram_outputs(RAM& ram);
     void group_muxes_on(const CDB_SGATE_OTERM* select);
@@ -88,21 +89,14 @@ private:
     bool issue_error_or_warning_based_on_reg_limits(int64_t registers, bool skip_device_limit) const;
     int64_t get_acf_limit_on_registers() const;
     int64_t get_limit_on_registers_based_on_device() const;
-    bool convert_synchronous_ram_sgate_to_nodes(CDB_SGATE_SYNCHRONOUS_RAM* gate);
-    bool convert_asynchronous_ram_sgate_to_nodes(CDB_SGATE_ASYNCHRONOUS_RAM* gate);
-    bool build_logic(const RAM& ram);
+    bool convert_ram_sgate_to_nodes(CDB_SGATE_RAM* gate);
+    bool issue_unsynthesizable_ram_error(CDB_SGATE_RAM* gate, MSG_E* (*error)(const std::string&)) const;
 
     const bool m_verbose;
     bool m_is_single_hier_mode = false;
     std::vector<OPT_RAM_BLOCK_CANDIDATE*>* m_block_ram_candidates = nullptr;
 
-    // Of the current call.
-    BASEX_ELABORATE_INFO* m_elab_info = nullptr;
-    CDB_SGATE_NETLIST* m_netlist = nullptr;
-    CMP_FACADE* m_facade = nullptr;
-    CDB_SGATE_HIERARCHY* m_hierarchy = nullptr;
-    RTL_FAMILY_INFO* m_family_info = nullptr;
-    std::list<MSG_POST*>* m_msg_list = nullptr;
+    INFER_CONTEXT m_context;  // of the current call
 
     int m_rtl_ram_blocks_created = 0;
     int m_vrfx_ram_blocks_created = 0;

@@ -72,12 +72,13 @@ private:
 
     // Each port of the block shows its own writes by itself, from the clock edge on.
     void create_true_dual_port_bypass_logic() {
-        const bool b_writes =
-            !m_ram.m_ram_port_b_write_enable_iterm || !m_ram.m_ram_port_b_write_enable_iterm->is_gnd();
-        bypass_pending_write(m_ram.m_read_during_write_behavior, A, A);
+        const auto writes = [](const CDB_SGATE_ITERM* enable) { return enable && !enable->is_gnd(); };
+        const bool a_writes = writes(m_ram.m_write_enable_a_iterm);
+        const bool b_writes = writes(m_ram.m_ram_port_b_write_enable_iterm);
+        if (a_writes) bypass_pending_write(m_ram.m_read_during_write_behavior, A, A);
         if (b_writes) bypass_pending_write(m_ram.m_tdp_rdw_b, B, B);
         if (b_writes) bypass_other_port(m_ram.m_tdp_mixed_rdw_b_to_a, B, A);
-        bypass_other_port(m_ram.m_tdp_mixed_rdw_a_to_b, A, B);
+        if (a_writes) bypass_other_port(m_ram.m_tdp_mixed_rdw_a_to_b, A, B);
     }
 
     // A registered address shows any write once it is done; data-out registers only what they were shown.

@@ -1,0 +1,67 @@
+#include "synth/infer/infer_ram_contents.h"
+
+#include <algorithm>
+
+#include "host/common/cmp.h"
+#include "host/gates/cdb_sgate_ram.h"
+#include "host/synth/mif.h"
+#include "synth/infer/infer_report.h"
+
+namespace {
+
+struct SIDE {
+    unsigned width;
+    unsigned depth;
+};
+
+// One for each width, with the greatest depth that goes with it; port A's read side first.
+std::vector<SIDE> get_sides(const CDB_SGATE_RAM* gate) {
+    const SIDE all[] = {{gate->get_read_data_width(), 1u << gate->get_read_address_width()},
+                        {gate->get_write_data_width(), 1u << gate->get_write_address_width()},
+                        {gate->get_port_b_write_data_width(), 1u << gate->get_port_b_write_address_width()},
+                        {gate->get_port_b_read_data_width(), 1u << gate->get_port_b_read_address_width()}};
+    std::vector<SIDE> sides;
+    for (const SIDE& side : all) {
+        const auto known = std::ranges::find(sides, side.width, &SIDE::width);
+        if (known != sides.end()) {
+            known->depth = std::max(known->depth, side.depth);
+        } else if (side.width > 0) {
+            sides.push_back(side);
+        }
+    }
+    return sides;
+}
+
+}  // namespace
+
+INFER_RAM_CONTENTS::INFER_RAM_CONTENTS(const CDB_SGATE_RAM* gate, CMP_FACADE* facade, bool verbose) {
+    if (gate->get_mif_filename().empty()) return;
+    const char* file = gate->get_mif_filename().c_str();
+    const std::vector<SIDE> sides = get_sides(gate);
+    const bool is_trial = sides.size() > 1;
+    for (const auto& [width, depth] : sides) {
+        if (verbose && is_trial) {
+            infer_msg_debug("%s time calling for %s (MW-%s)", width == sides[0].width ? "First" : "Second",
+                            file, gate->is_true_dual_port() ? "TDP" : "SP");
+        }
+        if (!cdb_set_ram_content(&m_bits, nullptr, file, 0, depth - 1, 0, depth, width, nullptr, nullptr,
+                                 facade->get_namespace(), width, 1, 1, false, is_trial, nullptr)) {
+            continue;
+        }
+        m_width = width;
+        m_depth = depth;
+        return;
+    }
+}
+
+bool INFER_RAM_CONTENTS::get(int64_t row_bit) const {
+    if (!is_loaded() || row_bit / m_width >= m_depth) return false;
+    return m_bits.get(row_bit % m_width * m_depth + row_bit / m_width);
+}
+
+bool INFER_RAM_CONTENTS::has_nonzero_power_up() const {
+    for (unsigned i = 0; i < m_bits.size(); ++i) {
+        if (m_bits.get(i)) return true;
+    }
+    return false;
+}

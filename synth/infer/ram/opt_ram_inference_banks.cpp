@@ -1,0 +1,174 @@
+// Finding register banks. Each multiplexer whose data inputs are registers behind one write decoder is a
+// slice: one data bit of a RAM.
+
+#include "host/synth/fv_hints.h"
+#include "synth/infer/infer_report.h"
+#include "synth/infer/infer_utility.h"
+#include "synth/infer/ram/opt_ram_inference.h"
+#include "synth/infer/ram/ram_block_check.h"
+#include "synth/infer/ram/ram_registers.h"
+
+using SYNTH::SUTIL::MUX2RAM_FV_HINT_MANAGER;
+
+ACF_ENUM_VALUE_ENUM OPT_RAM_INFERENCE::get_single_hier_ramstyle(CDB_SGATE_OPERATOR* mux) const {
+    if (!m_is_single_hier_mode) return ACF_VALUE_AUTO;
+    const auto [output_register, first_word] = infer_get_neighbour_registers(mux);
+    for (const CDB_SGATE_NODE* dff : {output_register, first_word}) {
+        const auto style =
+            dff ? m_single_hier_ramstyles.find(dff->get_name()) : m_single_hier_ramstyles.end();
+        if (style == m_single_hier_ramstyles.end()) continue;
+        return style->second == "LOGIC"  ? ACF_VALUE_LOGIC
+               : style->second == "MLAB" ? ACF_VALUE_MLAB
+                                         : ACF_VALUE_M20K;
+    }
+    return ACF_VALUE_AUTO;
+}
+
+void OPT_RAM_INFERENCE::try_to_infer_from_mux(CDB_SGATE_OPERATOR* mux) {
+    if (m_visited_muxes.contains(mux)) return;
+    ACF_ENUM_VALUE_ENUM ramstyle = get_single_hier_ramstyle(mux);
+    if (ramstyle == ACF_VALUE_AUTO) ramstyle = get_ramstyle(mux, m_context.hierarchy);
+    if (ramstyle == ACF_VALUE_LOGIC) return;
+
+    RAM ram(mux, ramstyle);
+    const auto hints = MUX2RAM_FV_HINT_MANAGER::get_instance();
+    hints->get_hint(mux, /*create=*/true);
+    if (find_ram_block(ram)) return ram.trace(" RAM inferred from dffs & mux");
+    hints->remove_hint(mux);
+}
+
+bool OPT_RAM_INFERENCE::find_ram_block(RAM& ram) {
+    const std::string path = m_verbose ? ram.m_mux_operator->get_string_hpath() : "";
+    if (m_verbose) infer_msg_debug("___Checking whether MUX OP %s is RAM", path.c_str());
+    ram.check_for_ram_assignments(m_context.hierarchy);
+    bool is_found = is_inference_enabled(ram) && find_ram_slice_from_mux(ram, ram.m_mux_operator);
+    if (is_found) {
+        find_more_ram_outputs(ram);
+        is_found = check_bank_and_create_candidate(ram);
+    }
+    if (m_verbose) {
+        infer_msg_debug("___Done checking whether MUX OP %s is RAM: confirmed & converted ? = %s",
+                        path.c_str(), is_found ? "Y" : "N");
+        ram.trace("");
+    }
+    return is_found;
+}
+
+bool OPT_RAM_INFERENCE::check_bank_and_create_candidate(RAM& ram) {
+    ram.find_read_address_dffs(ram.m_read[PORT_A].address);
+    require_memory_blocks();
+    if (!is_size_ok(ram)) return false;
+    RAM_BLOCK_CHECK check(ram, *m_context.family_info);
+    const bool is_mlab = ram.get_ram_block_type() == CDB_RAM_BLOCK_LUTRAM &&
+                         m_context.family_info->has_mlab && check.can_lutram_be_used();
+    if (!is_mlab && !check.can_orvsyncram_be_used()) return false;
+    create_ram_candidate(ram, is_mlab);
+    return true;
+}
+
+// One slice
+
+// The first slice defines the address; the others must have the same.
+static bool check_read_address(RAM_READ_PORT& read, CDB_SGATE_OPERATOR* mux) {
+    RAM_ITERMS select(mux->get_width(OPERATOR_SELECT_PORT));
+    for (size_t i = 0; i < select.size(); ++i) {
+        select[i] = mux->get_port(OPERATOR_SELECT_PORT)->get_iterm(i);
+        if (!cdb_is_connected(select[i])) return false;
+    }
+    if (read.geometry.data_width > 0)
+        return rtl_iterm_vectors_have_same_source(select, read.address.iterm_vec);
+    read.geometry.address_width = select.size();
+    read.address.iterm_vec = std::move(select);
+    return true;
+}
+
+// The data that all words of the slice are written with; null when they are no words of this RAM.
+static CDB_SGATE_ITERM* check_ram_bits(OPT_RAM_POTENTIAL_CANDIDATE& ram, CDB_SGATE_OPERATOR* mux,
+                                       std::vector<CDB_SGATE_NODE*>& words) {
+    CDB_SGATE_ITERM* data = nullptr;
+    for (int word = 0; word < mux->get_width(OPERATOR_DATA_PORT); ++word) {
+        const CDB_SGATE_ITERM* input = mux->get_port(OPERATOR_DATA_PORT)->get_iterm(word);
+        CDB_SGATE_NODE* driver = infer_get_driver(input);
+        if (!driver || input->is_inverted()) return nullptr;
+        words.push_back(driver);
+        const bool is_missing_word = infer_is_any_value(driver) && input->get_source()->has_fanout_exactly(1);
+        if (is_missing_word && word > 0) continue;
+
+        if (!ram_can_absorb(driver) || !ram.check_ram_bit_dff_secondary_signals(driver)) return nullptr;
+        CDB_SGATE_ITERM* data_in = ram.find_ram_write_logic(driver, word);
+        if (word == 0) data = data_in;
+        if (!data_in || !rtl_iterms_have_same_source(data_in, data)) return nullptr;
+    }
+    return data;
+}
+
+bool OPT_RAM_INFERENCE::find_ram_slice_from_mux(RAM& ram, CDB_SGATE_OPERATOR* mux) {
+    const unsigned read_address_width = mux->get_width(OPERATOR_SELECT_PORT);
+    const unsigned ram_depth = mux->get_width(OPERATOR_DATA_PORT);
+    INFER_ASSERT(1U << read_address_width == ram_depth);
+    CDB_SGATE_OTERM* current_data_out_oterm = mux->get_port(OPERATOR_OUTPUT_PORT)->get_oterm(0);
+    INFER_ASSERT(current_data_out_oterm != NULL);
+
+    RAM_READ_PORT& read = ram.m_read[PORT_A];
+    if (current_data_out_oterm->has_fanout_exactly(0) || !check_read_address(read, mux)) return false;
+    std::vector<CDB_SGATE_NODE*> words;
+    CDB_SGATE_ITERM* data = check_ram_bits(ram, mux, words);
+    if (!data) return false;
+
+    const bool is_first = read.geometry.data_width == 0;
+    if (is_first || read.is_data_out_registered()) {
+        CDB_SGATE_OTERM* q = find_output_register(current_data_out_oterm, read.data_out_dff_signals);
+        if (!q && !is_first) return false;
+        if (q) read.data_out_dff_oterm_vec.push_back(q);
+    }
+    if (is_first) ram.m_first_ram_bit_dff = words[0];
+    read.ram_data_out_oterm_vec.push_back(current_data_out_oterm);
+    ram.m_write[PORT_A].data_in.dff_d_iterm_vec.push_back(data);
+    ++read.geometry.data_width;
+    ram.m_write[PORT_A].geometry = read.geometry;
+    ram.m_bit_count += ram_depth;
+
+    m_visited_muxes.insert(mux);
+    if (const auto hint = MUX2RAM_FV_HINT_MANAGER::get_instance()->get_hint(ram.m_mux_operator, false)) {
+        hint->add_ram_bit_candidate_ffs_in_order(words);
+    }
+    return true;
+}
+
+// The other slices
+
+// What enables the writes of the first word, apart from the decoder: the same for all slices of a RAM.
+static const CDB_SGATE_OTERM* get_write_enable_source(CDB_SGATE_NODE* first_word) {
+    const CDB_SGATE_NODE* gate = ram_get_hold_mux(first_word) ? nullptr : ram_get_enable_gate(first_word);
+    if (!gate) return rtl_get_iterm_source(sutil_get_dff_enable(first_word));
+    for (unsigned i = 0; i < gate->get_iterm_count(); ++i) {
+        CDB_SGATE_NODE* driver = nullptr;
+        const CDB_SGATE_OTERM* source = rtl_get_iterm_source(gate->get_iterm(i), &driver);
+        CDB_SGATE_OPERATOR* decoder = infer_as_operator(driver, CDB_SGATE_OPERATOR::DECODER);
+        if (!decoder || source != decoder->get_port(OPERATOR_OUTPUT_PORT)->get_oterm(0)) return source;
+    }
+    return nullptr;
+}
+
+void OPT_RAM_INFERENCE::group_muxes_on(const CDB_SGATE_OTERM* select) {
+    std::unordered_map<const CDB_SGATE_OTERM*, MUXES*> by_write_enable;
+    for (unsigned i = 0; i < select->get_fanout_count(); ++i) {
+        CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(select->get_fanout(i)->get_my_node());
+        CDB_SGATE_NODE* first_word = mux ? infer_get_neighbour_registers(mux).first_word : nullptr;
+        if (!first_word) continue;
+        MUXES*& group = by_write_enable[get_write_enable_source(first_word)];
+        if (!group) group = &m_mux_groups.emplace_back();
+        group->push_back(mux);
+        m_group_of_mux[mux] = group;
+    }
+}
+
+void OPT_RAM_INFERENCE::find_more_ram_outputs(RAM& ram) {
+    const RAM_ITERMS& address = ram.m_read[PORT_A].address.iterm_vec;
+    const auto driven = std::ranges::find_if(address, &CDB_SGATE_ITERM::get_source);
+    if (driven == address.end()) return;
+    if (!m_group_of_mux.contains(ram.m_mux_operator)) group_muxes_on((*driven)->get_source());
+    for (CDB_SGATE_OPERATOR* mux : *m_group_of_mux.at(ram.m_mux_operator)) {
+        if (!m_visited_muxes.contains(mux)) find_ram_slice_from_mux(ram, mux);
+    }
+}

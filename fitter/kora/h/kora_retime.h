@@ -14,21 +14,18 @@ struct KORA_RTM_CONTEXT;
 // An object reads its settings when it is made, and runs one pass.
 class KORA_RETIME : public KORA_ALGORITHM_BASE {
 public:
-    static constexpr int TYPE = 0;
-
     KORA_RETIME(KORA_STRATEGY* strategy, TDC_INCR_WNS_DOMAIN domain);
     ~KORA_RETIME() override;
 
     int Run() override;                 // always 1
     void RunCritRange(int crit_range);  // only registers with at most this margin; 0: all
 
-    int type() const override { return TYPE; }
+    int type() const override { return KORA_ALGORITHM_RETIME; }
     float SuccessRate() const override;  // kept moves of those tried; 0 when none was tried
     bool runs_late_retime() const;       // it is switched on for the stage after quench
 
 private:
     const char* GetStageName() const;  // null when the stage has no retiming
-    bool FollowsFruitlessPass() const;
     bool SkipRtmForSlowFmaxDomain() const;
     void PrintStatistics() const;
 

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <algorithm>
+#include <climits>
+#include <cstdint>
+#include <string>
+
+#include "fitter/kora/retime/kora_rtm_pins.h"
+
+class KORA_RTM_WNS;
+
+// What retiming knows of one register: whether it may move, and its margins before and behind it.
+// Its pins are not kept but read when they are needed, as moves rewire and undo them.
+class KORA_RTM_FLOP {
+public:
+    explicit KORA_RTM_FLOP(CDB_ATOM_NODE* atom);
+    KORA_RTM_FLOP(const KORA_RTM_FLOP&) = delete;
+
+    void Refresh();  // decides anew whether an invalid or modified record is valid
+    static bool IsExpired(const KORA_RTM_FLOP* flop) { return !flop || flop->m_is_expired; }
+    static bool IsDontTouch(CDB_ATOM_NODE* atom);
+    KORA_RTM_PINS pins() const { return KORA_RTM_PINS(m_atom); }
+    bool IsPowerUpDontCare() const;
+    int get_domain_id() const;  // of the clock that launches its output; -1: none
+
+    // The pins in which the two differ; registers of different clock subdomains differ in their clock.
+    unsigned GetDifferences(const KORA_RTM_FLOP& other, bool ignore_data) const;
+    // May this other register, which needs no record, stand for it? Power-up is not compared.
+    bool IsEqual(CDB_ATOM_NODE* ff, bool ignore_data) const;
+
+    // Costs. With `update` false timing is only read, so that threads may compute several records at once.
+    void ComputeCostInt(const KORA_RTM_WNS& wns, bool update);
+    int in_margin() const { return Shift(m_in_margin); }  // INT_MAX: unconstrained
+    int out_margin() const { return Shift(m_out_margin); }
+    int margin() const { return std::min(in_margin(), out_margin()); }
+    std::int64_t imbalance() const { return std::abs(std::int64_t(in_margin()) - out_margin()); }
+    CDB_ATOM_ITERM* GetCriticalInput() const;  // null when there is none
+    std::string CostStr() const;
+    bool operator<(const KORA_RTM_FLOP& other) const;  // is worth trying before the other
+
+    // When all its paths belong to one pair of clocks, that pair's worst slack, which its margins follow
+    // without a new look at timing. Otherwise null: they hold only until a worst slack changes.
+    const int* worst_slack() const { return m_worst_slack; }
+
+    CDB_ATOM_NODE* const m_atom;  // dangles once the record has expired
+    const unsigned m_id;          // the atom's
+    CDB_ATOM_OTERM* m_q = nullptr;
+    KORA_RTM_PIN m_crit_pin = MAX_INPUT_PINS;
+    bool m_is_valid = false;    // the register may move
+    bool m_is_modified = true;  // it was rewired since that was decided
+    bool m_is_expired = false;  // it was deleted
+    bool m_cost_computed = false;
+
+private:
+    bool HasValidConnections() const;
+    bool HasClk2DataConnection() const;
+    int Shift(int margin) const;
+
+    bool m_in_neg_slack = false;
+    bool m_out_neg_slack = false;
+    int m_in_margin = INT_MAX;  // as they were computed
+    int m_out_margin = INT_MAX;
+    int m_worst_slack_then = 0;
+    const int* m_worst_slack = nullptr;
+};
+
+struct KORA_RTM_FLOP_PTR_LT {
+    bool operator()(const KORA_RTM_FLOP* a, const KORA_RTM_FLOP* b) const { return *a < *b; }
+};
+
+struct KORA_RTM_FLOP_PTR_ID_CMP {
+    bool operator()(const KORA_RTM_FLOP* a, const KORA_RTM_FLOP* b) const { return a->m_id < b->m_id; }
+};

@@ -1,0 +1,138 @@
+#include "fitter/kora/retime/kora_rtm_ranking.h"
+
+#include <tbb/parallel_sort.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr size_t MIN_PARALLEL_FLOPS = 500;  // fewer are done before the threads are awake
+
+}  // namespace
+
+KORA_RTM_RANKING::KORA_RTM_RANKING(KORA_RTM_CONTEXT& context, KORA_RTM_REGISTRY& registry)
+    : m_context(context), m_registry(registry) {
+    m_registry.m_on_expiry = [this](KORA_RTM_FLOP* flop) { Remove(flop); };
+}
+
+KORA_RTM_RANKING::~KORA_RTM_RANKING() {
+    m_registry.m_on_expiry = nullptr;
+}
+
+void KORA_RTM_RANKING::GetRetimeFlops(KORA_RTM_WNS::CHANGE change, bool last_move_kept) {
+    FLOPS flops = RefreshChangedAtoms(last_move_kept);
+    if (!last_move_kept && change == KORA_RTM_WNS::UNCHANGED && flops.empty() && FindBestHead()) return;
+
+    kora_rtm_printf(MSG_D_LEVEL_3, "Refreshing cost for all flops in design.");
+    Rewind();
+    if (change == KORA_RTM_WNS::NEW_PAIRS || !GetChangedFlops(flops)) {
+        m_groups.clear();
+        m_mixed.clear();
+        return Rank(m_registry.GetFlops());
+    }
+    if (change == KORA_RTM_WNS::NEW_SLACKS) flops.insert(flops.end(), m_mixed.begin(), m_mixed.end());
+    std::ranges::sort(flops, KORA_RTM_FLOP_PTR_ID_CMP());
+    flops.erase(std::unique(flops.begin(), flops.end()), flops.end());
+    for (KORA_RTM_FLOP* flop : flops) Remove(flop);
+    Rank(std::move(flops));
+}
+
+// Answers the records that are new, or whose registers a kept move has rewired.
+KORA_RTM_RANKING::FLOPS KORA_RTM_RANKING::RefreshChangedAtoms(bool last_move_kept) {
+    const KORA_RTM_REGISTRY::ATOM_SET atoms = m_registry.TakeChangedAtoms();
+    if (last_move_kept && !atoms.empty()) m_context.Debug("Found %u modified atoms", unsigned(atoms.size()));
+    FLOPS flops;
+    for (CDB_ATOM_NODE* atom : atoms) {
+        KORA_RTM_FLOP* known = m_registry.GetFlop(atom);
+        if (known && !known->m_is_modified && known->m_cost_computed) continue;
+        if (known) Remove(known);
+        if (KORA_RTM_FLOP* flop = m_registry.RefreshFlop(atom)) flops.push_back(flop);
+    }
+    return flops;
+}
+
+// Appends the records whose timing has changed on either side. False: any may have.
+bool KORA_RTM_RANKING::GetChangedFlops(FLOPS& flops) {
+    for (const auto* changed :
+         {m_context.tdb_api->get_changed_flops(), m_context.tdb_api->get_changed_req_flops()}) {
+        if (!changed) return false;
+        for (const auto& [id, atom] : *changed) {
+            if (KORA_RTM_FLOP* flop = m_registry.GetFlop(atom)) flops.push_back(flop);
+        }
+    }
+    return true;
+}
+
+// Computes the costs of records that are in no group, and puts them into theirs.
+void KORA_RTM_RANKING::Rank(FLOPS flops) {
+    const bool is_parallel =
+        !m_context.settings.single_core && m_context.num_threads > 1 && flops.size() >= MIN_PARALLEL_FLOPS;
+    if (is_parallel) {
+        m_context.tdb_api->increm_update_timing();
+        m_context.ForEachInParallel(flops.size(),
+                                    [&](size_t i) { ComputeCost(*flops[i], /*update=*/false); });
+    } else {
+        for (KORA_RTM_FLOP* flop : flops) ComputeCost(*flop, /*update=*/true);
+    }
+
+    const bool print = kora_rtm_msg_enabled(MSG_D_LEVEL_3);
+    FLOPS uneven;
+    for (KORA_RTM_FLOP* flop : flops) {
+        if (!flop->m_is_valid) continue;
+        if (print) kora_rtm_printf(MSG_D_LEVEL_3, "Flop: %d, Cost: %s", flop->m_id, flop->CostStr().c_str());
+        if (!flop->worst_slack()) m_mixed.insert(flop);
+        if (m_context.IsUneven(flop->imbalance())) uneven.push_back(flop);
+    }
+    // In sorted order, filling an empty group takes no search.
+    if (is_parallel) {
+        tbb::parallel_sort(uneven.begin(), uneven.end(), KORA_RTM_FLOP_PTR_LT());
+    } else {
+        std::ranges::sort(uneven, KORA_RTM_FLOP_PTR_LT());
+    }
+    for (KORA_RTM_FLOP* flop : uneven) {
+        GROUP& group = m_groups[flop->worst_slack()];
+        group.insert(group.end(), flop);
+    }
+}
+
+void KORA_RTM_RANKING::ComputeCost(KORA_RTM_FLOP& flop, bool update) const {
+    if (!HasLoads(flop.m_q)) {
+        flop.m_is_valid = flop.m_cost_computed = false;
+        return;
+    }
+    kora_require(!flop.m_is_modified, "!m_is_modified");
+    flop.ComputeCostInt(m_context.wns, update);
+}
+
+void KORA_RTM_RANKING::Remove(KORA_RTM_FLOP* flop) {
+    if (!flop->m_is_valid || !flop->m_cost_computed) return;
+    Rewind();
+    m_mixed.erase(flop);
+    const auto group = m_groups.find(flop->worst_slack());
+    if (group != m_groups.end()) group->second.erase(flop);
+}
+
+KORA_RTM_FLOP* KORA_RTM_RANKING::Next() {
+    HEAD* head = FindBestHead();
+    if (!head) return nullptr;
+    ++m_cursor;
+    return *head->next++;
+}
+
+// The group whose turn it is; null at the end of the walk.
+KORA_RTM_RANKING::HEAD* KORA_RTM_RANKING::FindBestHead() {
+    if (m_cursor >= m_queue_size) return nullptr;
+    if (m_heads.empty()) {
+        for (const auto& [worst_slack, group] : m_groups) m_heads.push_back({group.begin(), group.end()});
+    }
+    HEAD* best = nullptr;
+    for (HEAD& head : m_heads) {
+        if (head.next != head.end && (!best || **head.next < **best->next)) best = &head;
+    }
+    return best && m_context.IsInCritRange((*best->next)->margin()) ? best : nullptr;
+}
+
+void KORA_RTM_RANKING::Rewind() {
+    m_heads.clear();
+    m_cursor = 0;
+}

@@ -1,0 +1,126 @@
+#include "fitter/kora/retime/kora_rtm_registry.h"
+
+#include <algorithm>
+
+KORA_RTM_REGISTRY::KORA_RTM_REGISTRY(KORA_RTM_CONTEXT& context) : m_context(context) {
+    attach_or_detach_observers(true);
+}
+
+KORA_RTM_REGISTRY::~KORA_RTM_REGISTRY() {
+    attach_or_detach_observers(false);
+}
+
+void KORA_RTM_REGISTRY::attach_or_detach_observers(bool attach) {
+    m_context.design->m_amm->attach_or_detach(AMM_ATOM_MOD_UTILITY::ATOM_DELETED, this, attach);
+    m_context.design->m_amm->attach_or_detach(AMM_ATOM_MOD_UTILITY::ATOM_CREATED, this, attach);
+}
+
+void KORA_RTM_REGISTRY::CollectFlops() {
+    KORA_RTM_ATOMS atoms;
+    for (CDB_ATOM_NODE* atom : m_context.design->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+        if (atom->is_ff()) atoms.push_back(atom);
+    }
+    TDC_INCR_WNS_DOMAIN domain = m_context.algorithm.domain();
+    if (domain.is_valid()) {
+        m_context.tdb_api->increm_update_timing();
+        m_context.ForEachInParallel(atoms.size(), [&](size_t i) {
+            if (!m_context.tdb_api->ff_in_domain(atoms[i], &domain, /*update=*/false)) atoms[i] = nullptr;
+        });
+        std::erase(atoms, nullptr);
+    }
+    m_flop_map.reserve(atoms.size());
+    for (CDB_ATOM_NODE* atom : atoms) CreateFlop(atom);
+    kora_rtm_printf(MSG_D_LEVEL_1, "Collected %d retime-able flops.", int(size()));
+}
+
+KORA_RTM_FLOP* KORA_RTM_REGISTRY::CreateFlop(CDB_ATOM_NODE* atom) {
+    auto flop = std::make_unique<KORA_RTM_FLOP>(atom);
+    if (!flop->m_is_valid) return nullptr;
+    if (m_free_slots.empty()) {
+        m_free_slots.push_back(unsigned(m_flop_table.size()));
+        m_flop_table.emplace_back();
+    }
+    const unsigned slot = m_free_slots.back();
+    m_free_slots.pop_back();
+    m_flop_map[atom] = slot;
+    m_flop_table[slot] = std::move(flop);
+    return m_flop_table[slot].get();
+}
+
+KORA_RTM_FLOP* KORA_RTM_REGISTRY::GetFlop(const CDB_ATOM_NODE* atom) const {
+    const auto found = atom->is_ff() ? m_flop_map.find(atom) : m_flop_map.end();
+    KORA_RTM_FLOP* flop = found == m_flop_map.end() ? nullptr : m_flop_table[found->second].get();
+    return flop && flop->m_is_valid ? flop : nullptr;
+}
+
+KORA_RTM_FLOP* KORA_RTM_REGISTRY::GetOrCreateFlop(CDB_ATOM_NODE* atom) {
+    return m_flop_map.contains(atom) ? GetFlop(atom) : CreateFlop(atom);
+}
+
+std::vector<KORA_RTM_FLOP*> KORA_RTM_REGISTRY::GetFlops() const {
+    std::vector<KORA_RTM_FLOP*> flops;
+    flops.reserve(size());
+    for (const std::unique_ptr<KORA_RTM_FLOP>& flop : m_flop_table) {
+        if (flop && flop->m_is_valid) flops.push_back(flop.get());
+    }
+    return flops;
+}
+
+void KORA_RTM_REGISTRY::NoteModified(KORA_RTM_FLOP* flop) {
+    flop->m_is_modified = true;
+    m_changed_atoms.insert(flop->m_atom);
+}
+
+KORA_RTM_FLOP* KORA_RTM_REGISTRY::RefreshFlop(CDB_ATOM_NODE* atom) {
+    const auto found = m_flop_map.find(atom);
+    if (found != m_flop_map.end()) m_flop_table[found->second]->Refresh();
+    return GetOrCreateFlop(atom);
+}
+
+CDB_ATOM_NODE* KORA_RTM_REGISTRY::FindExistingFlop(CDB_ATOM_OTERM* driver, const KORA_RTM_FLOP& model,
+                                                   const KORA_RTM_ITERMS& excluded_data_inputs) {
+    const auto fits = [&](CDB_ATOM_NODE* atom) {
+        if (!atom || !atom->is_ff() || GetItermSource(GetDataIn(atom)) != driver) return false;
+        return !std::ranges::count(excluded_data_inputs, GetDataIn(atom)) &&
+               model.IsEqual(atom, /*ignore_data=*/true);
+    };
+    const int min_fanout = m_context.settings.min_fanout_caching;
+    const bool is_cached =
+        min_fanout >= 0 && driver->has_fanout_greater_than(min_fanout, CDB_TRAVERSE::LOCAL);
+    if (is_cached) {
+        for (const unsigned id : m_driver_flops[driver]) {
+            CDB_ATOM_NODE* atom = m_context.design->m_atom_netlist->find_atom(id);
+            if (fits(atom)) return atom;
+        }
+    }
+    for (const CDB_ATOM_ITERM* load : driver->fanout(CDB_TRAVERSE::LOCAL)) {
+        if (!load->is_used_as(DB_DATAIN) || !fits(load->get_my_node())) continue;
+        if (is_cached) m_driver_flops[driver].insert(load->get_my_node()->get_id());
+        return load->get_my_node();
+    }
+    return nullptr;
+}
+
+void KORA_RTM_REGISTRY::SweepAndDeleteRTMFlops() {
+    if (std::ssize(m_retired_flops) > m_context.settings.flop_free_threshold) m_retired_flops.clear();
+}
+
+void KORA_RTM_REGISTRY::create_atom_callback(CDB_ATOM_NODE* atom) {
+    if (atom->is_lcell_comb()) ++m_context.counters.luts_added;
+    if (!atom->is_ff()) return;
+    ++m_context.counters.flops_added;
+    m_changed_atoms.insert(atom);
+}
+
+void KORA_RTM_REGISTRY::delete_atom_callback(CDB_ATOM_NODE* atom) {
+    if (atom->is_lcell_comb()) --m_context.counters.luts_added;
+    if (!atom->is_ff()) return;
+    --m_context.counters.flops_added;
+    m_changed_atoms.erase(atom);
+    const auto entry = m_flop_map.extract(atom);
+    if (!entry) return;
+    KORA_RTM_FLOP* flop = m_retired_flops.emplace_back(std::move(m_flop_table[entry.mapped()])).get();
+    m_free_slots.push_back(entry.mapped());
+    if (m_on_expiry) m_on_expiry(flop);
+    flop->m_is_expired = true;
+}

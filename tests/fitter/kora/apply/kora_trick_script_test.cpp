@@ -1,0 +1,64 @@
+#include "fitter/kora/apply/kora_trick_script.h"
+
+#include <gmock/gmock.h>
+
+#include "fitter/kora/h/kora_bdup.h"
+#include "fitter/kora/h/kora_mdup.h"
+#include "fitter/kora/h/kora_rdup.h"
+#include "fitter/kora/h/kora_res.h"
+#include "fitter/kora/h/kora_roller.h"
+#include "tests/fitter/kora/apply/scripted_trick.h"
+#include "tests/posted_messages.h"
+
+namespace {
+
+std::string describe(const std::string& script) {
+    std::string text;
+    for (const auto& trick : kora_parse_trick_script(script)) {
+        const KORA_SOLN_GENERATOR& gen = *trick;
+        text += typeid(gen) == typeid(KORA_MDUP)     ? "MDUP"
+                : typeid(gen) == typeid(KORA_RDUP)   ? "RDUP"
+                : typeid(gen) == typeid(KORA_BDUP)   ? "BDUP"
+                : typeid(gen) == typeid(KORA_ROLLER) ? "ROLL"
+                : typeid(gen) == typeid(KORA_RES)    ? "RES"
+                                                     : "?";
+        text +=
+            stl_sprintf("(%d,%s,%d)", gen.m_min_gain, gen.m_greedy ? "greedy" : "batch", gen.m_max_passes);
+    }
+    return text;
+}
+
+TEST(KORA_TRICK_SCRIPT, builds_a_trick_for_each_piece) {
+    const PATHS design({0});
+    const std::pair<const char*, const char*> rows[] = {
+        {"", ""},
+        {"\"", ""},
+        {" ; ;", ""},
+        {"roll ; mdup -mi 30 ; resyn -bob -ma 4", "ROLL(0,greedy,0)MDUP(30,greedy,0)RES(0,batch,4)"},
+        {"\"rdup -ma 2;bdup;\"", "RDUP(0,greedy,2)BDUP(0,greedy,0)"},
+        {"  rolling fast -mi -5 -mi 7", "ROLL(-5,greedy,0)"},
+        {"move -mi 12ps; dup -ml x", "MDUP(12,greedy,0)MDUP(0,greedy,0)"},
+    };
+    POSTED_MESSAGES messages;
+    for (const auto& [script, tricks] : rows) EXPECT_EQ(describe(script), tricks) << script;
+    EXPECT_THAT(messages.entries(), testing::IsEmpty());
+}
+
+TEST(KORA_TRICK_SCRIPT, a_fault_is_named_and_no_trick_runs) {
+    const PATHS design({0});
+    const std::pair<const char*, const char*> rows[] = {
+        {"roll ; %n%s%1!s! ; mdup", "\"%n%s%1!s!\" is no trick"},
+        {"-bob mdup", "\"-bob\" is no trick"},
+        {"roll ; mdup -mi", "-mi is followed by \"\""},
+        {"mdup -ma -bob", "-ma is followed by \"-bob\""},
+        {"resyn -ml 4294967297", "-ml is followed by \"4294967297\""},
+    };
+    POSTED_MESSAGES messages;
+    for (const auto& [script, fault] : rows) {
+        EXPECT_EQ(describe(script), "") << script;
+        EXPECT_THAT(messages.take_texts(), testing::ElementsAre(testing::AllOf(testing::HasSubstr(script),
+                                                                               testing::HasSubstr(fault))));
+    }
+}
+
+}  // namespace

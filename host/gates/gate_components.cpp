@@ -1,6 +1,14 @@
 // Making and wiring megafunction instances.
 
+#include "host/common/hdb.h"
+#include "host/common/msg.h"
 #include "host/gates/gate_functions.h"
+
+static MSG_LOCATION_SCHEMA* copy(const MSG_LOCATION_SCHEMA* location) {
+    const std::string& file = location->get_unmodified_source()->get_string();
+    const auto* in_text = dynamic_cast<const MSG_TEXT_LOCATION_SCHEMA*>(location);
+    return in_text ? new MSG_TEXT_LOCATION_SCHEMA(file, in_text->get_line()) : new MSG_LOCATION_SCHEMA(file);
+}
 
 CDB_SGATE_COMPONENT* rtl_create_component_instance(BASEX_ELABORATE_INFO*, CMP_FACADE*,
                                                    CDB_SGATE_NODE* name_node, CDB_SGATE_COMPONENT_TYPE type,
@@ -11,6 +19,10 @@ CDB_SGATE_COMPONENT* rtl_create_component_instance(BASEX_ELABORATE_INFO*, CMP_FA
                          : type == CDB_SGATE_COMPONENT_MULT || type == CDB_SGATE_COMPONENT_MULT_ADD ? "mult"
                                                                                                     : "ram";
     sutil_create_synthesized_name(component, name_node, suffix);
+    // Messages about the instance are to point at the source of what it replaces.
+    const HDB_INSTANCE_NAME* replaced = name_node->get_instance_name();
+    if (replaced && replaced->get_location())
+        component->get_instance_name()->set_location(copy(replaced->get_location()));
     return component;
 }
 

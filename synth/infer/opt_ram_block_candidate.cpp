@@ -17,21 +17,14 @@ namespace {
 
 }  // namespace
 
-OPT_RAM_BLOCK_CANDIDATE::OPT_RAM_BLOCK_CANDIDATE(BASEX_ELABORATE_INFO* elab_info, CMP_FACADE* facade,
-                                                 CDB_SGATE_NETLIST* netlist, RTL_FAMILY_INFO* family_info,
-                                                 CDB_SGATE_HIERARCHY* hierarchy)
-    : m_elab_info(elab_info),
-      m_facade(facade),
-      m_netlist(netlist),
-      m_family_info(family_info),
-      m_hierarchy(hierarchy),
-      m_use_ram_info(cfg_is_on("opt_resource_aware_use_ram_info", true)) {}
-
 OPT_RAM_BLOCK_CANDIDATE::OPT_RAM_BLOCK_CANDIDATE(const INFER_CONTEXT& context)
-    : OPT_RAM_BLOCK_CANDIDATE(context.elab_info, context.facade, context.netlist, context.family_info,
-                              context.hierarchy) {
-    m_msg_list = context.messages;
-}
+    : m_elab_info(context.elab_info),
+      m_facade(context.facade),
+      m_netlist(context.netlist),
+      m_family_info(context.family_info),
+      m_hierarchy(context.hierarchy),
+      m_msg_list(context.messages),
+      m_use_ram_info(cfg_is_on("opt_resource_aware_use_ram_info", true)) {}
 
 OPT_RAM_BLOCK_CANDIDATE::~OPT_RAM_BLOCK_CANDIDATE() = default;
 

@@ -38,11 +38,6 @@ public:
 
     // Replaces the logic by a megafunction instance; at most once.
     virtual void convert_to_megafunction() = 0;
-    // The host's list, which gets the message that the megafunction was inferred.
-    void set_msg_list(std::list<MSG_POST*>* messages) { m_msg_list = messages; }
-    INFER_CONTEXT get_context() const {
-        return {m_elab_info, m_netlist, m_facade, m_hierarchy, m_family_info, m_msg_list};
-    }
 
     // Names
     virtual const char* get_string_name() const = 0;
@@ -130,21 +125,22 @@ public:
     virtual bool is_represented() const;
 
     // Where the candidate was found. All of these outlive it.
+    INFER_CONTEXT get_context() const {
+        return {m_elab_info, m_netlist, m_facade, m_hierarchy, m_family_info, m_msg_list};
+    }
     BASEX_ELABORATE_INFO* const m_elab_info;
     CMP_FACADE* const m_facade;
     CDB_SGATE_NETLIST* const m_netlist;
     RTL_FAMILY_INFO* const m_family_info;
     CDB_SGATE_HIERARCHY* const m_hierarchy;
+    std::list<MSG_POST*>* const m_msg_list;  // takes the message that the megafunction was inferred
 
 protected:
-    OPT_RAM_BLOCK_CANDIDATE(BASEX_ELABORATE_INFO* elab_info, CMP_FACADE* facade, CDB_SGATE_NETLIST* netlist,
-                            RTL_FAMILY_INFO* family_info, CDB_SGATE_HIERARCHY* hierarchy);
-    explicit OPT_RAM_BLOCK_CANDIDATE(const INFER_CONTEXT& context);  // with its list of messages
+    explicit OPT_RAM_BLOCK_CANDIDATE(const INFER_CONTEXT& context);
 
     // A block type is set, and its own arithmetic is to be used.
     bool uses_ram_info() const { return m_ram_block_info && m_use_ram_info; }
 
-    std::list<MSG_POST*>* m_msg_list = nullptr;
     bool m_implement_in_block_ram = true;
     std::string m_reason;
     const OPT_RAM_BLOCK_INFO* m_ram_block_info = nullptr;

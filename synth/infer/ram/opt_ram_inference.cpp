@@ -167,21 +167,13 @@ static void fill_in_connections(OPT_RAM_CANDIDATE& to, const OPT_RAM_POTENTIAL_C
     to.m_port_b_address_stall_iterm = b.addressstall;
 }
 
-template <class CANDIDATE>
-static std::unique_ptr<OPT_RAM_CANDIDATE> make_candidate(CDB_SGATE_NODE* node, const INFER_CONTEXT& context,
-                                                         OPT_RAM_AI* owner) {
-    auto candidate = std::make_unique<CANDIDATE>(node, context.elab_info, context.facade, context.netlist,
-                                                 context.family_info, context.hierarchy, owner);
-    candidate->set_msg_list(context.messages);
-    return candidate;
-}
-
 void OPT_RAM_INFERENCE::create_ram_candidate(RAM& ram, bool is_orvdpram) {
     const bool create_true_dual_port_candidate = ram.m_is_true_dual_port;
     INFER_ASSERT(!is_orvdpram || !create_true_dual_port_candidate);
-    const auto make = ram.m_is_single_port ? make_candidate<OPT_SINGLE_PORT_RAM_CANDIDATE>
-                                           : make_candidate<OPT_RAM_CANDIDATE>;
-    std::unique_ptr<OPT_RAM_CANDIDATE> candidate = make(ram.get_ram_node(), m_context, this);
+    std::unique_ptr<OPT_RAM_CANDIDATE> candidate =
+        ram.m_is_single_port
+            ? std::make_unique<OPT_SINGLE_PORT_RAM_CANDIDATE>(ram.get_ram_node(), m_context, this)
+            : std::make_unique<OPT_RAM_CANDIDATE>(ram.get_ram_node(), m_context, this);
     candidate->m_is_single_hier_mode = m_is_single_hier_mode;
     candidate->m_is_orvdpram = is_orvdpram;
     fill_in_kind(*candidate, ram);

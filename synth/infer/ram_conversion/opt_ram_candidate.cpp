@@ -7,13 +7,9 @@
 #include "synth/infer/ram_conversion/opt_ram_conversion.h"
 #include "synth/infer/ram_conversion/opt_ram_register_check.h"
 
-OPT_RAM_CANDIDATE::OPT_RAM_CANDIDATE(CDB_SGATE_NODE* ram_node, BASEX_ELABORATE_INFO* elab_info,
-                                     CMP_FACADE* facade, CDB_SGATE_NETLIST* netlist,
-                                     RTL_FAMILY_INFO* family_info, CDB_SGATE_HIERARCHY* hierarchy,
+OPT_RAM_CANDIDATE::OPT_RAM_CANDIDATE(CDB_SGATE_NODE* ram_node, const INFER_CONTEXT& context,
                                      OPT_RAM_AI* owner)
-    : OPT_RAM_BLOCK_CANDIDATE(elab_info, facade, netlist, family_info, hierarchy),
-      m_ram_node(ram_node),
-      m_ram_inference(owner) {}
+    : OPT_RAM_BLOCK_CANDIDATE(context), m_ram_node(ram_node), m_ram_inference(owner) {}
 
 void OPT_RAM_CANDIDATE::convert_to_megafunction() {
     // A LUTRAM is converted the moment it is found, and recognition counts it.

@@ -20,9 +20,7 @@ public:
 
     // The node is a synchronous RAM gate, or a multiplexer that reads a bank of registers. The owner
     // counts the conversion and keeps the message of a refusal; it outlives the candidate.
-    OPT_RAM_CANDIDATE(CDB_SGATE_NODE* ram_node, BASEX_ELABORATE_INFO* elab_info, CMP_FACADE* facade,
-                      CDB_SGATE_NETLIST* netlist, RTL_FAMILY_INFO* family_info,
-                      CDB_SGATE_HIERARCHY* hierarchy, OPT_RAM_AI* owner);
+    OPT_RAM_CANDIDATE(CDB_SGATE_NODE* ram_node, const INFER_CONTEXT& context, OPT_RAM_AI* owner);
 
     void convert_to_megafunction() override;
 

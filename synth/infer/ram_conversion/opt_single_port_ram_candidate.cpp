@@ -3,10 +3,9 @@
 #include "host/common/cfg.h"
 #include "synth/infer/infer_report.h"
 
-OPT_SINGLE_PORT_RAM_CANDIDATE::OPT_SINGLE_PORT_RAM_CANDIDATE(
-    CDB_SGATE_NODE* ram_node, BASEX_ELABORATE_INFO* elab_info, CMP_FACADE* facade, CDB_SGATE_NETLIST* netlist,
-    RTL_FAMILY_INFO* family_info, CDB_SGATE_HIERARCHY* hierarchy, OPT_RAM_AI* owner)
-    : OPT_RAM_CANDIDATE(ram_node, elab_info, facade, netlist, family_info, hierarchy, owner),
+OPT_SINGLE_PORT_RAM_CANDIDATE::OPT_SINGLE_PORT_RAM_CANDIDATE(CDB_SGATE_NODE* ram_node,
+                                                             const INFER_CONTEXT& context, OPT_RAM_AI* owner)
+    : OPT_RAM_CANDIDATE(ram_node, context, owner),
       m_do_sanity_checks(cfg_is_on("opt_ram_single_port_sanity_checks", true)) {}
 
 void OPT_SINGLE_PORT_RAM_CANDIDATE::pack_with_and_make_representative(OPT_RAM_BLOCK_CANDIDATE* other) {

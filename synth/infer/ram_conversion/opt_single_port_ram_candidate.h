@@ -6,10 +6,7 @@
 // answers for both and passes decisions on to its partner. Each is converted on its own.
 class OPT_SINGLE_PORT_RAM_CANDIDATE : public OPT_RAM_CANDIDATE {
 public:
-    OPT_SINGLE_PORT_RAM_CANDIDATE(CDB_SGATE_NODE* ram_node, BASEX_ELABORATE_INFO* elab_info,
-                                  CMP_FACADE* facade, CDB_SGATE_NETLIST* netlist,
-                                  RTL_FAMILY_INFO* family_info, CDB_SGATE_HIERARCHY* hierarchy,
-                                  OPT_RAM_AI* owner);
+    OPT_SINGLE_PORT_RAM_CANDIDATE(CDB_SGATE_NODE* ram_node, const INFER_CONTEXT& context, OPT_RAM_AI* owner);
 
     bool is_single_port() const override { return true; }
 

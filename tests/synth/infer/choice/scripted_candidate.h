@@ -11,8 +11,10 @@
 template <class BASE = OPT_RAM_CANDIDATE>
 struct SCRIPTED_CANDIDATE : BASE {
     SCRIPTED_CANDIDATE(GATE_DESIGN& design, CDB_SGATE_NODE* node, int depth, int width)
-        : BASE(node, design.elaborate_info(), design.facade(), design.netlist(),
-               rtl_get_family_info(design.facade()->get_family()), design.hierarchy(), nullptr) {
+        : BASE(node,
+               {design.elaborate_info(), design.netlist(), design.facade(), design.hierarchy(),
+                rtl_get_family_info(design.facade()->get_family())},
+               nullptr) {
         this->m_read_data_width = this->m_write_data_width = width;
         this->m_ram_read_depth = this->m_ram_write_depth = depth;
     }

@@ -1,5 +1,6 @@
 #include "tests/synth/infer/support/random_ram.h"
 
+#include <algorithm>
 #include <map>
 #include <random>
 
@@ -68,14 +69,21 @@ void draw_two_ports(DICE& dice, RAM_PLAN& plan) {
         port.reads_at = dice.chance(10) ? NONE : index ^ is_crossed;
         draw_read_side(dice, port, by_address != dice.chance(5), 3);
     }
+    plan.b.reads |= !plan.b.writes;
+    for (PORT* port : {&plan.a, &plan.b}) {
+        if (dice.chance(80)) port->address.enable = NONE;
+        if (dice.chance(50)) port->own_pass_through = false;
+    }
 }
 
 void draw_behavior(DICE& dice, RAM_PLAN& plan) {
-    const int same = dice.below(4);
-    const int mixed = dice.chance(40) ? same : dice.below(4);
+    // Few families have old data on a true dual port.
+    const int lowest = plan.b.writes && dice.chance(60) ? CDB_RAM_READ_NEW_DATA : CDB_RAM_READ_OLD_DATA;
+    const int same = lowest + dice.below(4 - lowest);
+    const int mixed = dice.chance(40) ? same : lowest + dice.below(4 - lowest);
     for (int read : {0, 1}) {
         for (int write : {0, 1}) {
-            const int value = dice.chance(15) ? dice.below(4) : read == write ? same : mixed;
+            const int value = dice.chance(10) ? dice.below(4) : read == write ? same : mixed;
             plan.behavior[read][write] = static_cast<CDB_RAM_READ_DURING_WRITE_BEHAVIOR>(value);
         }
     }
@@ -215,10 +223,15 @@ private:
     }
 
     void add_contents(CDB_SGATE_RAM* gate, unsigned width, unsigned depth) {
+        // A block shows 0 until its first read, and registers behind it would take that in.
+        const bool has_both_registers = (m_plan.a.address.exist && m_plan.a.output.exist) ||
+                                        (m_plan.b.address.exist && m_plan.b.output.exist);
+        const unsigned zeros =
+            has_both_registers ? m_plan.width << std::max(m_plan.a.read_wider, m_plan.b.read_wider) : 0;
         KTL_BOOL_VECTOR bits(width * depth);
         for (unsigned n = 0; n < width * depth; ++n) {
             const unsigned place = n % width * depth + n / width;
-            bits.assign(place, place, RAM_PLAN::get_contents(n));
+            bits.assign(place, place, n >= zeros && (n * 0x9E3779B1u + 0x80000000u) >> 31);
         }
         const std::string file = gen_get_project_dir_path() + "/" + std::to_string(gate->get_id()) + ".mif";
         sutil_write_mif(file, width, depth, bits);
@@ -291,6 +304,11 @@ RAM_PLAN RAM_PLAN::random(unsigned seed) {
     // What a block shows before its first read must not get into the memory.
     plan.feeds_back = plan.a.output.exist && !plan.a.address.exist && dice.chance(15);
     return plan;
+}
+
+bool RAM_PLAN::sees_writes_at_once() const {
+    return a.address.exist || b.address.exist || std::ranges::count(behavior[0], CDB_RAM_READ_NEW_DATA) ||
+           std::ranges::count(behavior[1], CDB_RAM_READ_NEW_DATA);
 }
 
 std::string RAM_PLAN::describe() const {

@@ -51,10 +51,10 @@ struct RAM_PLAN {
 
     static RAM_PLAN random(unsigned seed);
     std::string describe() const;
+    // An output can change with the write clock. No block does that when another clock reads.
+    bool sees_writes_at_once() const;
 
     // Adds the RAM "mem", or one of that name; null for a register bank. The two ports never write one
     // word at once: no block promises anything for that.
     CDB_SGATE_SYNCHRONOUS_RAM* build(GATE_DESIGN& design, const std::string& name = "mem") const;
-    // Bit n of the contents, counted along all words.
-    static bool get_contents(unsigned n) { return (n * 0x9E3779B1u + 0x80000000u) >> 31; }
 };

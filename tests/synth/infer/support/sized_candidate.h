@@ -11,8 +11,7 @@ template <class CANDIDATE = OPT_RAM_CANDIDATE>
 std::unique_ptr<CANDIDATE> make_sized_candidate(GATE_DESIGN& d, int depth, int width,
                                                 const std::string& name = "mem") {
     auto ram = std::make_unique<CANDIDATE>(
-        d.ram(name, {.read_address = {GATE_SIGNAL::gnd()}, .read_width = 1}), d.elaborate_info(), d.facade(),
-        d.netlist(), nullptr, d.hierarchy(), nullptr);
+        d.ram(name, {.read_address = {GATE_SIGNAL::gnd()}, .read_width = 1}), INFER_CONTEXT(), nullptr);
     ram->m_read_data_width = ram->m_write_data_width = width;
     ram->m_ram_read_depth = ram->m_ram_write_depth = ram->m_actual_read_depth = ram->m_actual_write_depth =
         depth;

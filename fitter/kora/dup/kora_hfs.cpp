@@ -24,10 +24,10 @@ bool drives_memory(const CDB_ATOM_OTERM* oterm) {
     });
 }
 
-// The copy begins where the register is.
+// The copy begins where the register is, and in its LAB if it has one. Until then its delays are those of
+// an unplaced atom.
 void place_beside(CDB_ATOM_NODE* copy, CDB_ATOM_NODE* ff) {
     const int lab = KORA_DESIGN::Get()->GetAtomClusterID(ff, nullptr, nullptr);
-    if (lab == -1) return copy->set_placement(ff->get_x(), ff->get_y());  // it has the register's delays
     KORA_AMU::Get()->set_location(copy, /*lab=*/-1, ff->get_x(), ff->get_y(), /*anno=*/true);
     KORA_AMU::Get()->add_atom_to_lab(copy, lab, /*ale=*/-1, /*frag=*/-1);
 }

@@ -2,7 +2,7 @@
 
 #include "host/common/cfg.h"
 #include "synth/infer/choice/opt_ram_block_info.h"
-#include "tests/synth/infer/ram_conversion/ram_design.h"
+#include "tests/synth/infer/support/ram_design.h"
 #include "tests/synth/infer/support/sized_candidate.h"
 
 namespace {

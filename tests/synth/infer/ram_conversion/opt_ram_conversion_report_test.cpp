@@ -3,7 +3,7 @@
 #include "host/common/cmp.h"
 #include "host/common/hdb.h"
 #include "host/synth/fv_hints.h"
-#include "tests/synth/infer/ram_conversion/ram_design.h"
+#include "tests/synth/infer/support/ram_design.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "host/common/cfg.h"
-#include "tests/synth/infer/ram_conversion/ram_design.h"
+#include "tests/synth/infer/support/ram_design.h"
 
 namespace {
 

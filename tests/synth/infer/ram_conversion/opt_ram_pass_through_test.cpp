@@ -4,7 +4,7 @@
 
 #include "host/common/cmp.h"
 #include "host/common/hdb.h"
-#include "tests/synth/infer/ram_conversion/ram_design.h"
+#include "tests/synth/infer/support/ram_design.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "host/common/cfg.h"
-#include "tests/synth/infer/ram_conversion/ram_design.h"
+#include "tests/synth/infer/support/ram_design.h"
 
 namespace {
 

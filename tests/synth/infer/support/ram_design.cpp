@@ -1,4 +1,4 @@
-#include "tests/synth/infer/ram_conversion/ram_design.h"
+#include "tests/synth/infer/support/ram_design.h"
 
 #include "host/common/cmp.h"
 #include "host/common/hdb.h"

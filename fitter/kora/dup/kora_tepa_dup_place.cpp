@@ -184,7 +184,7 @@ void KORA_TEPA_DUP::snap_to_source_location(const CDB_ATOM_NODE* ff, KORA_GRID_P
 }
 
 std::optional<KORA_GRID_POINT> KORA_TEPA_DUP::get_lut_location(const CDB_ATOM_NODE* ff) {
-    const CDB_ATOM_NODE* lut = kora_get_data_lut(ff);
+    const CDB_ATOM_NODE* lut = kora_get_lut_atom(ff);
     return lut ? kora_get_grid_point(lut) : std::nullopt;
 }
 

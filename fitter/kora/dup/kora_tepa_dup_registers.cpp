@@ -44,7 +44,7 @@ bool KORA_TEPA_DUP::is_fanout_ff(const CDB_ATOM_NODE* atom) {
 
 bool KORA_TEPA_DUP::is_packed_ff(const CDB_ATOM_NODE* ff) {
     if (!ff->is_ff() || KORA_DESIGN::is_tepa_reg(ff)) return false;
-    const CDB_ATOM_NODE* lut = kora_get_data_lut(ff);
+    const CDB_ATOM_NODE* lut = kora_get_lut_atom(ff);
     return lut && count_loads(lut, CDB_TRAVERSE::FLAT) == 1 &&
            kora_get_grid_point(lut) == kora_get_grid_point(ff);
 }

@@ -45,7 +45,7 @@ void KORA_TEPA_DUP::repack_flops() {
 // Onto the LUT that feeds it, or else onto the only one that it feeds.
 bool KORA_TEPA_DUP::repack_flop(CDB_ATOM_NODE* ff) {
     if (dont_move_flop(ff) || KORA_DESIGN::is_tepa_reg(ff)) return false;
-    const CDB_ATOM_NODE* driver = kora_get_data_lut(ff);
+    const CDB_ATOM_NODE* driver = kora_get_lut_atom(ff);
     if (driver && try_repack(ff, driver, /*dump=*/true)) {
         m_registers_repacked += count_loads(driver, CDB_TRAVERSE::FLAT) == 1;
         return true;

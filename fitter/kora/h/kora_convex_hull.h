@@ -46,6 +46,6 @@ CDB_ATOM_NODE* kora_convex_hull_init(FUTIL_CONVEX_HULL& hull, CDB_ATOM_NODE* ato
 // Adds the connections of this one atom. `partner` may be null; `alone`: it stays behind.
 void kora_convex_hull_init(FUTIL_CONVEX_HULL& hull, CDB_ATOM_NODE* atom, CDB_ATOM_NODE* partner, bool alone);
 
-CDB_ATOM_NODE* kora_get_data_lut(const CDB_ATOM_NODE* ff);  // the LUT at its data input, or null
+CDB_ATOM_NODE* kora_get_lut_atom(const CDB_ATOM_NODE* ff);  // the LUT at its data input, or null
 CDB_ATOM_NODE* kora_get_packed_atom(CDB_ATOM_NODE* atom);   // of a register its LUT and the reverse, or null
 bool kora_ff_was_retimed(CDB_ATOM_NODE* atom);

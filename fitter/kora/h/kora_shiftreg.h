@@ -8,18 +8,18 @@
 class KORA_SHIFTREG : public KORA_ALGORITHM_BASE {
 public:
     struct SETTINGS {
-        bool debug = cfg_is_on("kora_shiftreg_debug", false);
-        int minimum_tap_distance = cfg_get_int_value("kora_shift_reg_min_tap_distance", 8);
-        int min_register_num = cfg_get_int_value("kora_shift_reg_min_register_num", 32);  // saved by a bus
+        bool m_debug = cfg_is_on("kora_shiftreg_debug", false);
+        int m_minimum_tap_distance = cfg_get_int_value("kora_shift_reg_min_tap_distance", 8);
+        int m_min_register_num = cfg_get_int_value("kora_shift_reg_min_register_num", 32);  // saved by a bus
         // The registers that stay: as many as timing asks for, or else as many as the next two say.
-        bool placement_aware_extra_regs = cfg_is_on("kora_shift_reg_placement_aware_extra_regs", true);
-        int forward_extra_regs = cfg_get_int_value("kora_shift_reg_forward_extra_regs", 2);
-        int back_extra_regs = cfg_get_int_value("kora_shift_reg_back_extra_regs", 2);
+        bool m_placement_aware_extra_regs = cfg_is_on("kora_shift_reg_placement_aware_extra_regs", true);
+        int m_forward_extra_regs = cfg_get_int_value("kora_shift_reg_forward_extra_regs", 2);
+        int m_back_extra_regs = cfg_get_int_value("kora_shift_reg_back_extra_regs", 2);
         // Buses are made of chains that stand together, not of those of one instance.
-        bool placement_aware_merge = cfg_is_on("kora_shift_reg_placement_aware_merge", false);
-        bool use_racad = cfg_is_on("kora_shift_reg_use_racad", true);
-        bool report_fmax_per_phase = cfg_is_on("report_fmax_per_phase", false);
-        bool lock_datain_regs = false;  // by family
+        bool m_placement_aware_merge = cfg_is_on("kora_shift_reg_placement_aware_merge", false);
+        bool m_use_racad = cfg_is_on("kora_shift_reg_use_racad", true);
+        bool m_report_fmax_per_phase = cfg_is_on("report_fmax_per_phase", false);
+        bool m_lock_datain_regs = false;  // by family
     };
 
     KORA_SHIFTREG(KORA_STRATEGY* strategy, TDC_INCR_WNS_DOMAIN domain);

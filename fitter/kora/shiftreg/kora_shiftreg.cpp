@@ -35,8 +35,8 @@ bool locks_datain_regs() {
 
 KORA_SHIFTREG::KORA_SHIFTREG(KORA_STRATEGY* strategy, TDC_INCR_WNS_DOMAIN domain)
     : KORA_ALGORITHM_BASE("Flow ShiftReg", strategy, domain), m_enabled(is_enabled()) {
-    m_settings.minimum_tap_distance = std::max(m_settings.minimum_tap_distance, 1);
-    m_settings.lock_datain_regs = locks_datain_regs();
+    m_settings.m_minimum_tap_distance = std::max(m_settings.m_minimum_tap_distance, 1);
+    m_settings.m_lock_datain_regs = locks_datain_regs();
 }
 
 int KORA_SHIFTREG::type() const {
@@ -48,7 +48,7 @@ int KORA_SHIFTREG::Run() {
     KORA_TDB_API* tdb = KORA_DESIGN::Get()->m_tdb_api;
     tdb->update_timing_graph();
     kora_msg_debug("Start KORA shift-register inference");
-    if (m_settings.report_fmax_per_phase) tdb->show_fmax("Start shift-register inference");
+    if (m_settings.m_report_fmax_per_phase) tdb->show_fmax("Start shift-register inference");
 
     KORA_SHIFTREG_SEARCH search(m_settings);
     if (!search.has_prospects()) {
@@ -56,7 +56,7 @@ int KORA_SHIFTREG::Run() {
         return 1;
     }
     KORA_SHIFTREG_REPLACER replacer(m_settings);
-    if (m_settings.use_racad) replacer.take_racad_snapshot(search.get_valid_dffs());
+    if (m_settings.m_use_racad) replacer.take_racad_snapshot(search.get_valid_dffs());
     const std::vector<KORA_SHIFTREG_CANDIDATE> candidates = search.find_best_shift_registers();
     const std::vector<KORA_SHIFTREG_GROUP> groups = kora_group_shift_registers(candidates, m_settings);
     for (const KORA_SHIFTREG_GROUP& group : groups) replacer.create_shift_reg_candidate(group);
@@ -68,6 +68,6 @@ int KORA_SHIFTREG::Run() {
     replacer.run_full_u2b2();
     tdb->update_timing_graph();
     kora_msg_debug("Finish KORA shift-register inference");
-    if (m_settings.report_fmax_per_phase) tdb->show_fmax("Finish shift-register inference");
+    if (m_settings.m_report_fmax_per_phase) tdb->show_fmax("Finish shift-register inference");
     return 1;
 }

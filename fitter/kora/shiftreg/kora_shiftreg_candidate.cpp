@@ -32,7 +32,7 @@ const CDB_ATOM_NODE* find_atom(unsigned id) {
 bool must_share_hierarchy(int tap_distance, const KORA_SHIFTREG::SETTINGS& settings) {
     static const bool no_cross_hierarchy = cfg_is_on("opt_disable_shift_reg_across_hierarchies", false);
     static const int max_tap_distance = cfg_get_int_value("opt_max_shift_reg_tap_distance_to_combine", -1);
-    if (!settings.placement_aware_merge) return true;
+    if (!settings.m_placement_aware_merge) return true;
     return no_cross_hierarchy && (max_tap_distance == -1 || max_tap_distance >= tap_distance);
 }
 
@@ -43,7 +43,7 @@ SHAPE get_shape(const KORA_SHIFTREG_CANDIDATE& candidate, const KORA_SHIFTREG::S
     const HDB_INSTANCE_NAME* instance = first->get_instance_name()->get_parent(0);
     if (instance && must_share_hierarchy(shape.tap_distance, settings))
         shape.hierarchy = HDB_NAME_MGR::get_iname_id(instance);
-    if (!settings.placement_aware_merge) return shape;
+    if (!settings.m_placement_aware_merge) return shape;
     const KORA_GRID_POINT a = *kora_get_placement(first),
                           b = *kora_get_placement(find_atom(candidate.m_dff_ids.back()));
     std::tie(shape.x1, shape.x2) = std::minmax(a.x, b.x);
@@ -90,7 +90,7 @@ std::vector<KORA_SHIFTREG_GROUP> kora_group_shift_registers(
     std::vector<bool> is_taken(candidates.size());
     for (size_t main = 0; main < candidates.size(); ++main) {
         if (is_taken[main]) continue;
-        kora_require(candidates[main].m_tap_distance >= settings.minimum_tap_distance,
+        kora_require(candidates[main].m_tap_distance >= settings.m_minimum_tap_distance,
                      "main_data_ptr->get_tap_distance() >= m_minimum_tap_distance");
         KORA_SHIFTREG_GROUP& group = groups.emplace_back();
         for (const size_t i : take_matches(free, get_shape(candidates[main], settings))) {

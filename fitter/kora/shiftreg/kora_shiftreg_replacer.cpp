@@ -67,6 +67,11 @@ void find_input_margin(KORA_GRID_POINT lutram, const std::vector<KORA_DFF_CHAIN>
     }
 }
 
+int get_tdb_margin(const CDB_ATOM_NODE* dff, const KORA_TDB_API::WNS_MAP& wns_map) {
+    CDB_ATOM_ITERM* data = get_data_input(dff);
+    return data ? KORA_DESIGN::Get()->m_tdb_api->get_min_margin(data, wns_map) : INT_MAX;
+}
+
 int get_retiming_skew_from_racad(const CDB_ATOM_NODE* dff) {
     TDB_NETLIST* graph = KORA_DESIGN::Get()->m_tdb_api->m_tdb_netlist;
     const TDB_NETLIST_CELL* cell = graph->get_cell_from_atom_node_id(dff->get_id());
@@ -89,9 +94,7 @@ void KORA_SHIFTREG_REPLACER::take_racad_snapshot(const std::vector<CDB_ATOM_NODE
     KORA_RACAD_MGR::apply_racad(/*prepare=*/true);
     const KORA_TDB_API::WNS_MAP wns_map = tdb->get_wns_map();
     for (const CDB_ATOM_NODE* dff : dffs) {
-        CDB_ATOM_ITERM* data = get_data_input(dff);
-        m_racad_timing[dff->get_id()] = {get_retiming_skew_from_racad(dff),
-                                         data ? tdb->get_min_margin(data, wns_map) : INT_MAX};
+        m_racad_timing[dff->get_id()] = {get_retiming_skew_from_racad(dff), get_tdb_margin(dff, wns_map)};
     }
     KORA_RACAD_MGR::remove_racad();
 }
@@ -101,8 +104,8 @@ void KORA_SHIFTREG_REPLACER::create_shift_reg_candidate(const KORA_SHIFTREG_GROU
     const CHAINS chains(segments.begin(), segments.end());
     if (!is_worth_replacing(chains)) return;
     const std::optional<EXTRA_REGS> estimate = estimate_extra_regs(chains);
-    if (!m_settings.placement_aware_extra_regs) {
-        replace_dff_chains(chains, {m_settings.forward_extra_regs, m_settings.back_extra_regs});
+    if (!m_settings.m_placement_aware_extra_regs) {
+        replace_dff_chains(chains, {m_settings.m_forward_extra_regs, m_settings.m_back_extra_regs});
     } else if (estimate) {
         replace_dff_chains(chains, *estimate);
     }
@@ -115,19 +118,19 @@ std::vector<std::vector<CDB_ATOM_NODE*>> KORA_SHIFTREG_REPLACER::find_segments(
     std::vector<std::vector<CDB_ATOM_NODE*>> segments;
     std::unordered_set<unsigned> taken;
     const auto is_free = [&](unsigned id) { return netlist->find_atom(id) && !taken.contains(id); };
-    if (m_settings.debug) kora_msg_debug("MULTI-BIT SHIFTREG: WIDTH=%d", int(group.size()));
+    if (m_settings.m_debug) kora_msg_debug("MULTI-BIT SHIFTREG: WIDTH=%d", int(group.size()));
     for (const KORA_SHIFTREG_CANDIDATE* candidate : group) {
         const int distance = candidate->m_tap_distance, taps = candidate->get_number_of_taps();
-        if (m_settings.debug) {
+        if (m_settings.m_debug) {
             const CDB_ATOM_NODE* first = netlist->find_atom(candidate->m_dff_ids.front());
             kora_msg_debug("First sr-register %s", first ? first->get_string_hpath().c_str() : "null");
             kora_msg_debug("SHIFTREG FOUND: tap-distance=%d number-of-taps=%d", distance, taps);
         }
         for (int tap = 0; tap < taps; ++tap) {
-            if (m_settings.debug && taps > 1) kora_msg_debug("Multi-tap chain %d out of %d", tap, taps);
+            if (m_settings.m_debug && taps > 1) kora_msg_debug("Multi-tap chain %d out of %d", tap, taps);
             const auto ids = std::span(candidate->m_dff_ids).subspan(tap * distance, distance);
             if (!std::ranges::all_of(ids, is_free)) {
-                if (m_settings.debug) kora_msg_debug("We already removed this chain. Skip it");
+                if (m_settings.m_debug) kora_msg_debug("We already removed this chain. Skip it");
                 continue;
             }
             taken.insert(ids.begin(), ids.end());
@@ -141,14 +144,18 @@ std::vector<std::vector<CDB_ATOM_NODE*>> KORA_SHIFTREG_REPLACER::find_segments(
 bool KORA_SHIFTREG_REPLACER::is_worth_replacing(const CHAINS& chains) const {
     if (chains.empty()) return false;
     const int depth = int(chains.front().size()) - 1;
-    return depth >= m_settings.minimum_tap_distance &&
-           depth * int(chains.size()) >= m_settings.min_register_num;
+    return depth >= m_settings.m_minimum_tap_distance &&
+           depth * int(chains.size()) >= m_settings.m_min_register_num;
 }
 
 void KORA_SHIFTREG_REPLACER::replace_dff_chains(const CHAINS& chains, EXTRA_REGS extra) {
     const size_t in_front = std::max(extra.in_front, 0), behind = std::max(extra.behind, 0);
     const size_t length = chains.front().size();
-    if (in_front + behind >= length) return;
+    if (in_front + behind >= length) {
+        if (m_settings.m_debug)
+            kora_msg_debug("replace_dff_chains3: We already removed this chain. Skip it. ");
+        return;
+    }
     CHAINS inner;
     for (const KORA_DFF_CHAIN chain : chains)
         inner.push_back(chain.subspan(in_front, length - in_front - behind));
@@ -161,13 +168,13 @@ KORA_SHIFTREG_REPLACER::CHAINS KORA_SHIFTREG_REPLACER::split_long_chains(const C
     if (length <= MAX_CHAIN_LENGTH) return chains;
     const size_t count = (length - 1) / MAX_CHAIN_LENGTH + 1, piece = length / count,
                  offset = length % count / 2;
-    if (m_settings.debug)
+    if (m_settings.m_debug)
         kora_msg_debug("Replace a chain of length %d by %d subchains of length %d", int(length), int(count),
                        int(piece));
     CHAINS pieces;
     for (const KORA_DFF_CHAIN chain : chains) {
         for (size_t j = 0; j < count; ++j) {
-            if (m_settings.debug) kora_msg_debug("Subchain %d out of %d", int(j), int(count));
+            if (m_settings.m_debug) kora_msg_debug("Subchain %d out of %d", int(j), int(count));
             pieces.push_back(chain.subspan(offset + j * piece, piece));
         }
     }
@@ -176,10 +183,11 @@ KORA_SHIFTREG_REPLACER::CHAINS KORA_SHIFTREG_REPLACER::split_long_chains(const C
 
 void KORA_SHIFTREG_REPLACER::replace_dff_chains_internal(const CHAINS& chains) {
     if (!is_worth_replacing(chains)) return;
-    if (m_settings.debug) kora_msg_debug("SHIFT-REGISTER CANDIDATE DEPTH=%d", int(chains.front().size()) - 1);
+    if (m_settings.m_debug)
+        kora_msg_debug("SHIFT-REGISTER CANDIDATE DEPTH=%d", int(chains.front().size()) - 1);
     KORA_SHIFTREG_LUTRAM lutram(chains, find_best_location(chains));
     if (lutram.is_possible() && lutram.write_counter_file(m_mif_counter++))
-        lutram.build(m_settings.lock_datain_regs, m_changed);
+        lutram.build(m_settings.m_lock_datain_regs, m_changed);
 }
 
 KORA_SHIFTREG_REPLACER::EXTRA_REGS KORA_SHIFTREG_REPLACER::count_extra_regs(int64_t in, int64_t out,
@@ -199,7 +207,7 @@ std::optional<KORA_SHIFTREG_REPLACER::EXTRA_REGS> KORA_SHIFTREG_REPLACER::estima
     int wire = 0, margin = 0;
     find_input_margin(centre, chains, wire, margin);
     const int64_t stage_time = get_worst_case_delay_after_racad(chains);
-    if (m_settings.debug) {
+    if (m_settings.m_debug) {
         kora_msg_debug("width=%d depth=%d center=[%d,%d] box=[%d,%d]", int(chains.size()),
                        int(chains.front().size()) - 1, centre.x, centre.y, int(box.xdist()),
                        int(box.ydist()));
@@ -209,7 +217,7 @@ std::optional<KORA_SHIFTREG_REPLACER::EXTRA_REGS> KORA_SHIFTREG_REPLACER::estima
     in = std::max<int64_t>(in, 0);
     if (stage_time <= 0) return std::nullopt;
     const EXTRA_REGS extra = margin < 0 ? EXTRA_REGS{} : count_extra_regs(in, out, stage_time);
-    if (m_settings.debug) {
+    if (m_settings.m_debug) {
         kora_msg_debug(" NRI=%d NRO=%d Ti=%d To=%d WCDAR=%d i_wire=%d i_margin=%d", extra.in_front,
                        extra.behind, int(in), int(out), int(saturate(stage_time)), wire, margin);
     }
@@ -224,7 +232,7 @@ void KORA_SHIFTREG_REPLACER::get_skewed_delays(KORA_GRID_POINT lutram, const CHA
     for (const KORA_DFF_CHAIN chain : chains) {
         const int first_skew = get_racad_timing(chain.front()).skew,
                   last_skew = get_racad_timing(chain.back()).skew;
-        if (m_settings.debug) kora_msg_debug("BITSKEW: %d %d", first_skew, last_skew);
+        if (m_settings.m_debug) kora_msg_debug("BITSKEW: %d %d", first_skew, last_skew);
         in = std::max(in, int64_t(first_skew) + get_input_wire_delay(chain, lutram));
         out = std::min(out, int64_t(last_skew) - find_output_wire_delay(lutram, chain));
     }
@@ -237,7 +245,7 @@ int64_t KORA_SHIFTREG_REPLACER::get_worst_case_delay_after_racad(const CHAINS& c
         return int64_t(second.margin) - second.skew + first.skew +
                get_input_wire_delay(chain, get_location(chain[1]));
     };
-    for (size_t i = 0; m_settings.debug && i < chains.size(); ++i) {
+    for (size_t i = 0; m_settings.m_debug && i < chains.size(); ++i) {
         kora_msg_debug("worst-case-delay[%d]=%d", int(i), int(saturate(get_stage_time(chains[i]))));
     }
     return get_stage_time(chains.front());

@@ -54,7 +54,7 @@ KORA_SHIFTREG_SEARCH::KORA_SHIFTREG_SEARCH(const KORA_SHIFTREG::SETTINGS& settin
     find_multi_taps();
     for (int i = 0; i < int(m_dffs.size()); ++i) {
         const ESTIMATE& estimate = m_estimates[i];
-        if (estimate.tap_size < m_settings.minimum_tap_distance) continue;
+        if (estimate.tap_size < m_settings.m_minimum_tap_distance) continue;
         m_metric_map.emplace(KORA_SHIFTREG_CANDIDATE::compute_metric(estimate.tap_count, estimate.tap_size),
                              i);
     }
@@ -113,7 +113,7 @@ int KORA_SHIFTREG_SEARCH::get_follower(int dff, const CDB_ATOM_ITERM* load) cons
 }
 
 void KORA_SHIFTREG_SEARCH::show(const char* format, int dff) const {
-    if (m_settings.debug) kora_msg_debug(format, m_dffs[dff].atom->get_string_hpath().c_str());
+    if (m_settings.m_debug) kora_msg_debug(format, m_dffs[dff].atom->get_string_hpath().c_str());
 }
 
 void KORA_SHIFTREG_SEARCH::show_loop(const char* format, int dff) const {
@@ -150,7 +150,7 @@ void KORA_SHIFTREG_SEARCH::find_single_taps() {
 
 // How many runs of the same length follow each other from each register on.
 void KORA_SHIFTREG_SEARCH::find_multi_taps_of_one_size() {
-    if (m_settings.debug) kora_msg_debug("Finding multiple taps of the same size");
+    if (m_settings.m_debug) kora_msg_debug("Finding multiple taps of the same size");
     const auto get_first_follower = [this](int dff) {
         for (const CDB_ATOM_ITERM* load : m_dffs[dff].q->fanout(CDB_TRAVERSE::LOCAL)) {
             if (const int follower = get_follower(dff, load); follower != NONE) return follower;
@@ -161,7 +161,7 @@ void KORA_SHIFTREG_SEARCH::find_multi_taps_of_one_size() {
     std::vector<int> heads;
     for (int start = 0; start < int(m_dffs.size()); ++start) {
         const int size = m_estimates[start].tap_size;
-        if (visited[start] || size < m_settings.minimum_tap_distance) continue;
+        if (visited[start] || size < m_settings.m_minimum_tap_distance) continue;
         const auto has_size = [&](int dff) { return dff != NONE && m_estimates[dff].tap_size == size; };
         heads.clear();
         int head = start;
@@ -173,7 +173,7 @@ void KORA_SHIFTREG_SEARCH::find_multi_taps_of_one_size() {
         if (has_size(head) && m_estimates[head].tap_count != NONE) {
             count += m_estimates[head].tap_count;
             tap = m_estimates[head].tap;
-        } else if (has_size(head) && m_settings.debug) {
+        } else if (has_size(head) && m_settings.m_debug) {
             const CDB_ATOM_NODE* atom = m_dffs[head].atom;
             kora_msg_debug("Detected loop at DFF %s %s. Current tap size is %d, tap count is %d",
                            KORA_DESIGN::get_name(atom).c_str(), atom->get_string_hpath().c_str(), size,
@@ -184,11 +184,11 @@ void KORA_SHIFTREG_SEARCH::find_multi_taps_of_one_size() {
 }
 
 void KORA_SHIFTREG_SEARCH::find_multi_taps() {
-    if (m_settings.debug) kora_msg_debug("Finding multiple taps");
+    if (m_settings.m_debug) kora_msg_debug("Finding multiple taps");
     std::vector<ESTIMATE> joined = m_estimates;
     std::vector<int> path_marker(m_dffs.size(), NONE);
     for (int start = 0; start < int(m_dffs.size()); ++start) {
-        if (m_estimates[start].tap_size < m_settings.minimum_tap_distance) continue;
+        if (m_estimates[start].tap_size < m_settings.m_minimum_tap_distance) continue;
         joined[start] = join_mixed_sizes(start, path_marker);
     }
     m_estimates.swap(joined);
@@ -203,7 +203,7 @@ KORA_SHIFTREG_SEARCH::ESTIMATE KORA_SHIFTREG_SEARCH::join_mixed_sizes(int start,
             const int follower = get_follower(dff, load);
             if (follower == NONE) continue;
             if (std::exchange(path_marker[follower], start) != start) return follower;
-            if (m_settings.debug) show_loop("Found loop at %s %s", follower);
+            if (m_settings.m_debug) show_loop("Found loop at %s %s", follower);
         }
         return NONE;
     };
@@ -211,7 +211,7 @@ KORA_SHIFTREG_SEARCH::ESTIMATE KORA_SHIFTREG_SEARCH::join_mixed_sizes(int start,
     ESTIMATE all = m_estimates[start];
     for (int head = get_new_follower(all.tap); head != NONE; head = get_new_follower(m_estimates[head].tap)) {
         const ESTIMATE& next = m_estimates[head];
-        if (next.tap_size <= m_settings.minimum_tap_distance) break;
+        if (next.tap_size <= m_settings.m_minimum_tap_distance) break;
         if (next.tap_size % all.tap_size == 0) {
             all.tap_count += next.tap_size / all.tap_size * next.tap_count;
         } else if (all.tap_size % next.tap_size == 0) {
@@ -236,23 +236,23 @@ std::vector<KORA_SHIFTREG_CANDIDATE> KORA_SHIFTREG_SEARCH::find_best_shift_regis
             show("Register %s is already used", start);
             continue;
         }
-        if (m_settings.debug) {
+        if (m_settings.m_debug) {
             kora_msg_debug("Processing register: %s. Stored best solution metric %d",
                            first->get_string_hpath().c_str(), stored_metric);
         }
         KORA_SHIFTREG_CANDIDATE candidate{{}, 0, m_dffs[start].controls, allows_any_size(first)};
         if (!find_shift_register(start, chain, candidate.m_tap_distance)) {
-            if (m_settings.debug) kora_msg_debug(" Register will not be processed: - structure rejected");
+            if (m_settings.m_debug) kora_msg_debug(" Register will not be processed: - structure rejected");
             continue;
         }
         for (const int dff : chain) candidate.m_dff_ids.push_back(m_dffs[dff].atom->get_id());
-        if (m_settings.debug) show_verdict(candidate, stored_metric);
+        if (m_settings.m_debug) show_verdict(candidate, stored_metric);
         if (candidate.get_metric() < stored_metric) {
             m_metric_map.emplace(candidate.get_metric(), start);
             continue;
         }
         mark_used_registers(chain);
-        if (m_settings.debug) {
+        if (m_settings.m_debug) {
             kora_msg_debug(
                 " 1bit wide shift register found. First dff %s - tap distance: %d - number of taps: %d",
                 first->get_string_hpath().c_str(), candidate.m_tap_distance, candidate.get_number_of_taps());
@@ -268,7 +268,7 @@ bool KORA_SHIFTREG_SEARCH::find_shift_register(int start, std::vector<int>& chai
     for (int dff = m_dffs[start].next; dff != NONE && dff != start; dff = m_dffs[dff].next)
         chain.push_back(dff);
     tap_distance = int(chain.size());
-    if (tap_distance < m_settings.minimum_tap_distance) return false;
+    if (tap_distance < m_settings.m_minimum_tap_distance) return false;
     while (find_next_tap(chain, tap_distance)) continue;
     return true;
 }
@@ -283,7 +283,7 @@ bool KORA_SHIFTREG_SEARCH::find_next_tap(std::vector<int>& chain, int& tap_dista
             chain.push_back(dff);
         }
         const bool ran_into_start = dff == start && length < tap_distance;
-        if (!ran_into_start && length >= m_settings.minimum_tap_distance && tap_distance % length == 0) {
+        if (!ran_into_start && length >= m_settings.m_minimum_tap_distance && tap_distance % length == 0) {
             tap_distance = length;
             return true;
         }
@@ -315,7 +315,7 @@ void KORA_SHIFTREG_SEARCH::mark_used_registers(const std::vector<int>& chain) {
     for (int position = int(chain.size()); position > 0; --position) {
         DFF& dff = m_dffs[chain[position - 1]];
         dff.is_used = true;
-        if (!m_settings.debug) continue;
+        if (!m_settings.m_debug) continue;
         kora_msg_debug("   * marked register %s (%d in sr)", dff.atom->get_string_hpath().c_str(), position);
     }
     const auto mark = [this](const CDB_ATOM_NODE* atom, const char* format) {

@@ -162,7 +162,7 @@ void kora_convex_hull_init(FUTIL_CONVEX_HULL& hull, CDB_ATOM_NODE* atom, CDB_ATO
     add_fanout(hull, atom, partner, alone);
 }
 
-CDB_ATOM_NODE* kora_get_data_lut(const CDB_ATOM_NODE* ff) {
+CDB_ATOM_NODE* kora_get_lut_atom(const CDB_ATOM_NODE* ff) {
     const CDB_ATOM_ITERM* data = ff->get_input_term_by_type(DB_DATAIN);
     const CDB_ATOM_OTERM* source = data ? data->get_source(CDB_TRAVERSE::FLAT) : nullptr;
     return source && source->get_my_node()->is_lcell_comb() ? source->get_my_node() : nullptr;
@@ -171,7 +171,7 @@ CDB_ATOM_NODE* kora_get_data_lut(const CDB_ATOM_NODE* ff) {
 CDB_ATOM_NODE* kora_get_packed_atom(CDB_ATOM_NODE* atom) {
     const auto here = kora_get_grid_point(atom);
     if (atom->is_ff()) {
-        CDB_ATOM_NODE* lut = kora_get_data_lut(atom);
+        CDB_ATOM_NODE* lut = kora_get_lut_atom(atom);
         return lut && kora_get_grid_point(lut) == here ? lut : nullptr;
     }
     if (!atom->is_lcell_comb()) return nullptr;

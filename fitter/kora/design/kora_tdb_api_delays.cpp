@@ -22,6 +22,10 @@ void KORA_TDB_API::set_fdi(int x1, int y1, int x2, int y2, int delay) {
     m_anno->set_fdi(x1, y1, x2, y2, delay);
 }
 
+bool KORA_TDB_API::has_fdi() const {
+    return m_anno->has_fdi();
+}
+
 int KORA_TDB_API::get_intra_lab_delay() {
     return m_anno->get_intra_lab_delay();
 }

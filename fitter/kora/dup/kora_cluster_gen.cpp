@@ -18,6 +18,9 @@ namespace {
 const int s_max_distance = cfg_get_int_value("kora_cluster_gen_max_distance", 50);
 const bool s_use_convex_hull = cfg_is_on("kora_cluster_gen_use_convex_hull", false);
 
+// LABs may stand between grid points: so much can a distance differ from that of the points.
+constexpr int ROUNDING = 2;
+
 const CDB_ATOM_OTERM* get_async_clear(const CDB_ATOM_NODE* ff) {
     const CDB_ATOM_ITERM* clear = ff->get_input_term_by_type(DB_ACLR);
     return clear ? clear->get_source(CDB_TRAVERSE::FLAT) : nullptr;
@@ -36,12 +39,25 @@ KORA_CLUSTER_GEN::KORA_CLUSTER_GEN(CDB_ATOM_NODE* atom, CDB_ATOM_NODE* partner)
 }
 
 bool KORA_CLUSTER_GEN::next_loc(int* x, int* y, int* lab) {
-    if (m_next >= int(m_locs.size())) return false;
-    const KORA_CLUSTER_DIST& loc = m_locs[m_next++];
-    *x = int(loc.x + 0.5);
-    *y = int(loc.y + 0.5);
-    *lab = loc.lab;
-    return true;
+    while (find_next()) {
+        const KORA_CLUSTER_DIST loc = m_locs.top();
+        m_locs.pop();
+        if (!takes_atoms(loc.lab)) continue;
+        if (!m_use_convex_hull) m_min_distance = std::max(int(loc.dist) - ROUNDING, 0);
+        *x = int(loc.x + 0.5);
+        *y = int(loc.y + 0.5);
+        *lab = loc.lab;
+        return true;
+    }
+    return false;
+}
+
+// Walks outwards until no LAB farther out can come before the first of those found. False: none is left.
+bool KORA_CLUSTER_GEN::find_next() {
+    while (m_next_ring <= m_last_ring && (m_locs.empty() || m_locs.top().dist + ROUNDING > m_next_ring)) {
+        add_ring(m_next_ring++);
+    }
+    return !m_locs.empty();
 }
 
 void KORA_CLUSTER_GEN::init() {
@@ -56,34 +72,33 @@ void KORA_CLUSTER_GEN::init() {
 
     if (m_use_convex_hull) {
         add_labs_by_hull();
+    } else if (m_design->m_strategy == KORA_POST_CLUSTER) {
+        // LABs that follow their atoms may share a grid point, which names only one of them.
+        for (int lab = 0; lab < m_lab_mgr->num_labs(); ++lab) add_lab_if_near(lab);
     } else {
-        add_labs_by_distance();
+        int nx = 0, ny = 0;
+        m_design->get_nx_and_ny(&nx, &ny);
+        m_last_ring = std::min(m_max_distance, nx + ny) + ROUNDING;
     }
 }
 
-// Looks at the grid points within the radius, or at all LABs where these are fewer.
-void KORA_CLUSTER_GEN::add_labs_by_distance() {
-    const double radius = m_max_distance + 2.0;  // LABs may stand between grid points
-    if (m_lab_mgr->num_labs() <= 2 * radius * radius) {
-        for (int lab = 0; lab < m_lab_mgr->num_labs(); ++lab) add_lab_if_near(lab);
-    } else {
-        const int src_x = int(std::lround(m_src_x)), src_y = int(std::lround(m_src_y));
-        for (int x = std::max(src_x - int(radius), 0); x <= src_x + int(radius); ++x) {
-            const int reach = int(radius) - std::abs(x - src_x);
-            for (int y = std::max(src_y - reach, 0); y <= src_y + reach; ++y) {
-                add_lab_if_near(m_lab_mgr->fetch_lab_id_at_location(float(x), float(y), 0));
-            }
-        }
+void KORA_CLUSTER_GEN::add_ring(int radius) {
+    const auto add_lab_at = [this](int dx, int dy) {
+        const float x = std::round(m_src_x) + float(dx), y = std::round(m_src_y) + float(dy);
+        if (x >= 0 && y >= 0) add_lab_if_near(m_lab_mgr->fetch_lab_id_at_location(x, y, 0));
+    };
+    for (int dx = -radius; dx <= radius; ++dx) {
+        const int dy = radius - std::abs(dx);
+        add_lab_at(dx, dy);
+        if (dy != 0) add_lab_at(dx, -dy);
     }
-    std::sort(m_locs.begin(), m_locs.end());
 }
 
 void KORA_CLUSTER_GEN::add_lab_if_near(int lab) {
     float x = 0, y = 0;
     if (lab == -1 || !m_lab_mgr->get_lab_location(lab, &x, &y, nullptr)) return;
     const float dist = std::abs(x - m_src_x) + std::abs(y - m_src_y);
-    if (dist > float(m_max_distance) || !is_in_region(int(x), int(y)) || !takes_atoms(lab)) return;
-    m_locs.push_back({lab, dist, x, y});
+    if (dist <= float(m_max_distance) && is_in_region(int(x), int(y))) m_locs.push({lab, dist, x, y});
 }
 
 void KORA_CLUSTER_GEN::add_labs_by_hull() {
@@ -95,8 +110,7 @@ void KORA_CLUSTER_GEN::add_labs_by_hull() {
     int x = -1, y = -1;
     for (int rank = 0; rank < side * side && hull.get_next_point(&x, &y); ++rank) {
         const int lab = m_lab_mgr->fetch_lab_id_at_location(float(x), float(y), 0);
-        if (lab == -1 || !is_in_region(x, y) || !takes_atoms(lab)) continue;
-        m_locs.push_back({lab, float(rank), float(x), float(y)});
+        if (lab != -1 && is_in_region(x, y)) m_locs.push({lab, float(rank), float(x), float(y)});
     }
 }
 

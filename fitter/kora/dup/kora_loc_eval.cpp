@@ -147,12 +147,24 @@ int KORA_LOC_EVAL::get_delay(const PLACE& from, const PLACE& to, CDB_ATOM_ITERM*
     return m_tdb->get_fdi_delay2(hint, m_tdb->get_tdb_node_from_iterm(load));
 }
 
+// With the driver `beyond` steps or more from the place. Delays grow with length, and of all connections of one
+// length none is faster than both that along a row and that along a column.
+int KORA_LOC_EVAL::get_least_delay(const KORA_EDGE& edge, const PLACE& place) const {
+    const PLACE end{edge.far_end.x, edge.far_end.y};
+    const int length = std::max(place.beyond - std::abs(end.x - place.x) - std::abs(end.y - place.y), 0);
+    return std::min(get_delay(end, {end.x + length, end.y}, edge.iterm),
+                    get_delay(end, {end.x, end.y + length}, edge.iterm));
+}
+
 int KORA_LOC_EVAL::get_fanin_delta(const KORA_EDGE& edge, const PLACE& place) const {
-    return get_delay(edge.far_end, place, edge.iterm) - edge.delay;
+    return (place.beyond ? get_least_delay(edge, place) : get_delay(edge.far_end, place, edge.iterm)) -
+           edge.delay;
 }
 
 int KORA_LOC_EVAL::get_fanout_delta(const KORA_EDGE& edge, const PLACE& place) const {
-    return edge.fixed ? 0 : get_delay(place, edge.far_end, edge.iterm) - edge.delay;
+    if (edge.fixed) return 0;
+    return (place.beyond ? get_least_delay(edge, place) : get_delay(place, edge.far_end, edge.iterm)) -
+           edge.delay;
 }
 
 bool KORA_LOC_EVAL::eval_loc(const PLACE& place, MARGINS& margins) const {

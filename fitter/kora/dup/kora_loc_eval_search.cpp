@@ -9,29 +9,22 @@
 #include "fitter/kora/h/kora_loc_eval.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
+#include "fitter/kora/h/kora_tdb_api.h"
 #include "host/atoms/cdb_atom_netlist.h"
-
-template <typename VISIT>
-void KORA_LOC_EVAL::for_each_lab(CDB_ATOM_NODE* partner, const SKIP_LABS* skip_labs, VISIT visit) const {
-    KORA_CLUSTER_GEN labs(m_atom, partner);
-    for (PLACE place; labs.next_loc(&place.x, &place.y, &place.lab);) {
-        if (!skip_labs || !skip_labs->contains(place.lab)) visit(place);
-    }
-}
 
 void KORA_LOC_EVAL::eval_locs(CDB_ATOM_ITERM* crit, const std::vector<CDB_ATOM_ITERM*>* dup_loads, int mode,
                               const SKIP_LABS* skip_labs) {
     kora_require(m_best.empty(), "m_best.empty()");
     if (!m_design->ok_move(m_atom) || !choose_kinds(dup_loads, mode)) return;
     if (m_design->GetAtomClusterID(m_atom, nullptr, nullptr) != -1) {
-        for_each_lab(nullptr, skip_labs, [this](const PLACE& place) { eval(place); });
+        eval_labs(nullptr, skip_labs);
         return;
     }
     if (!crit) return;
     KORA_LOC_GEN points(m_driver, crit);
     for (PLACE place; points.next_loc(&place.x, &place.y);) {
         // The places of the load and the sources are offered wherever they lie.
-        if (kora_may_be_at(m_atom, {place.x, place.y})) eval(place);
+        if (kora_may_be_at(m_atom, {place.x, place.y})) eval(place, nullptr);
     }
 }
 
@@ -50,9 +43,31 @@ void KORA_LOC_EVAL::process_dup_loads(const std::vector<CDB_ATOM_ITERM*>& dup_lo
     for (KORA_EDGE& edge : m_fanout) edge.dup_load = loads.contains(edge.iterm);
 }
 
-void KORA_LOC_EVAL::eval(const PLACE& place) {
+// Outwards from the driver, for as long as a place farther out could be recorded.
+void KORA_LOC_EVAL::eval_labs(const KORA_LOC_EVAL* partner, const SKIP_LABS* skip_labs) {
+    KORA_CLUSTER_GEN labs(m_atom, partner ? partner->m_atom : nullptr);
+    PLACE rest = get_place(m_atom);
+    m_design->get_lab_location(rest.lab, &rest.x, &rest.y);
+    for (PLACE place; labs.next_loc(&place.x, &place.y, &place.lab);) {
+        if (labs.get_min_distance() > rest.beyond && !m_tdb->has_fdi()) {
+            rest.beyond = labs.get_min_distance();
+            if (MARGINS at_best; !may_gain(rest, partner, at_best)) return;
+        }
+        if (!skip_labs || !skip_labs->contains(place.lab)) eval(place, partner);
+    }
+}
+
+// A pair is as good as the worse of the two.
+bool KORA_LOC_EVAL::may_gain(const PLACE& place, const KORA_LOC_EVAL* partner, MARGINS& margins) const {
+    MARGINS other;
+    if (!eval_loc(place, margins) || (partner && !partner->eval_loc(place, other))) return false;
+    margins.move = std::min(margins.move, other.move);
+    return check_ok(margins);
+}
+
+void KORA_LOC_EVAL::eval(const PLACE& place, const KORA_LOC_EVAL* partner) {
     MARGINS margins;
-    if (!eval_loc(place, margins)) return;
+    if (!may_gain(place, partner, margins)) return;
     if (!m_no_move) record(/*dup=*/false, place, margins.move);
     // A copy costs area, so it must beat the move.
     if (!m_no_dup && (m_no_move || margins.dup > margins.move)) record(/*dup=*/true, place, margins.dup);
@@ -61,6 +76,7 @@ void KORA_LOC_EVAL::eval(const PLACE& place) {
 void KORA_LOC_EVAL::record(bool dup, const PLACE& place, int margin) {
     if (margin <= m_orig_margin) return;
     m_best.push_back({dup, place.lab, margin, place.x, place.y, int(m_best.size())});
+    raise_demand(margin);
     int& best_margin = dup ? m_best_margins.dup : m_best_margins.move;
     if (margin <= best_margin) return;
     best_margin = margin;
@@ -68,6 +84,14 @@ void KORA_LOC_EVAL::record(bool dup, const PLACE& place, int margin) {
     kora_msg_debug(
         dup ? "NEW BEST DUP [%d,%d] cl: %d  margin: %+d" : "NEW BEST MOVE [%d,%d] cl: %d  margin: %+d",
         place.x, place.y, place.lab, margin);
+}
+
+// Once there are enough places, another must beat the last of them.
+void KORA_LOC_EVAL::raise_demand(int recorded_margin) {
+    if (m_max_count == INT_MAX) return;
+    m_top_margins.push(recorded_margin);
+    if (int(m_top_margins.size()) > std::max(m_max_count, 1)) m_top_margins.pop();
+    if (int(m_top_margins.size()) >= m_max_count) m_orig_margin = m_top_margins.top();
 }
 
 const KORA_LOC_SOLN* KORA_LOC_EVAL::find_best(bool dup) const {
@@ -102,11 +126,7 @@ void KORA_LOC_EVAL::eval_regpack_int(CDB_ATOM_OTERM* partner_oterm, CDB_ATOM_ITE
     m_best_margins.move = m_orig_margin;
     fix_edge(link);
     partner.fix_edge(link);
-    for_each_lab(partner.m_atom, skip_labs, [&](const PLACE& place) {
-        MARGINS own, other;
-        if (!eval_loc(place, own) || !partner.eval_loc(place, other)) return;
-        record(/*dup=*/false, place, std::min(own.move, other.move));
-    });
+    eval_labs(&partner, skip_labs);
 }
 
 // The link enters the register and leaves the LUT.

@@ -2,6 +2,7 @@
 
 #include <climits>
 #include <map>
+#include <queue>
 #include <span>
 #include <vector>
 
@@ -45,7 +46,10 @@ public:
 
     // Before the search.
     void set_orig_margin(int margin);  // the margin to beat
-    void tweak_input_margins();        // all sources are registers, and will follow the driver
+    void want_only_best(int count) {
+        m_max_count = count;
+    }                            // places that can't be among them may be left out
+    void tweak_input_margins();  // all sources are registers, and will follow the driver
     void score_all_fanout() { m_high_fanout = false; }
     bool wants_dup() const { return !m_no_dup; }
 
@@ -67,6 +71,7 @@ private:
     struct PLACE {
         int x = -1, y = -1;
         int lab = -1, ale = -1;
+        int beyond = 0;  // not 0: stands for the best that any place so far from this one could give
     };
     // A constrained connection of the driver.
     struct KORA_EDGE {
@@ -96,6 +101,7 @@ private:
 
     // Delays, and how much they grow with the driver at another place.
     int get_delay(const PLACE& from, const PLACE& to, CDB_ATOM_ITERM* load) const;
+    int get_least_delay(const KORA_EDGE& edge, const PLACE& place) const;
     int get_fanin_delta(const KORA_EDGE& edge, const PLACE& place) const;
     int get_fanout_delta(const KORA_EDGE& edge, const PLACE& place) const;
 
@@ -113,12 +119,13 @@ private:
     // All places.
     bool choose_kinds(const std::vector<CDB_ATOM_ITERM*>* dup_loads, int mode);
     void process_dup_loads(const std::vector<CDB_ATOM_ITERM*>& dup_loads);
-    template <typename VISIT>
-    void for_each_lab(CDB_ATOM_NODE* partner, const SKIP_LABS* skip_labs, VISIT visit) const;
-    void eval(const PLACE& place);
+    void eval_labs(const KORA_LOC_EVAL* partner, const SKIP_LABS* skip_labs);
+    bool may_gain(const PLACE& place, const KORA_LOC_EVAL* partner, MARGINS& margins) const;
+    void eval(const PLACE& place, const KORA_LOC_EVAL* partner);
     void eval_regpack_int(CDB_ATOM_OTERM* partner_oterm, CDB_ATOM_ITERM* link, const SKIP_LABS* skip_labs);
     void fix_edge(const CDB_ATOM_ITERM* link);
     void record(bool dup, const PLACE& place, int margin);
+    void raise_demand(int recorded_margin);
 
     void check_edge(CDB_ATOM_ITERM* iterm, int delta, int margin) const;
 
@@ -131,9 +138,12 @@ private:
     EDGES m_fanin;  // both most critical first
     EDGES m_fanout;
     int m_potential = 0;
-    int m_orig_margin = INT_MAX;
+    int m_orig_margin = INT_MAX;       // what a place must beat
     int m_min_fanin_margin = INT_MAX;  // before any tweak
     MARGINS m_best_margins;            // of those recorded
+
+    int m_max_count = INT_MAX;
+    std::priority_queue<int, std::vector<int>, std::greater<>> m_top_margins;  // of at most so many places
 
     bool m_high_fanout = false;  // only the loads up to the following margin are scored
     long long m_hf_margin_limit = 0;

@@ -143,6 +143,7 @@ public:
     int get_fdi_delay_rf(const KORA_DELAY_HINT& hint, int& rise, int& fall);
     int get_fdi_delay2(const KORA_DELAY_HINT& hint, TDB_NODE* node);  // with the node's stored delta
     void set_fdi(int x1, int y1, int x2, int y2, int delay);
+    bool has_fdi() const;  // some delays were set by hand, and need not grow with distance
     int get_intra_lab_delay();
     int get_max_intra_lab_delay();
     void get_fdi_cell_delay(FDI_CELL_DELAY_TYPE type, FDI_CELL_DELAY_SUBTYPE subtype,

@@ -69,6 +69,7 @@ bool KORA_BLEGAL::move_one(const KORA_ATOM_MARGIN& rec, int depth, const char* w
 std::vector<int> KORA_BLEGAL::get_target_labs(const KORA_ATOM_MARGIN& rec, CDB_ATOM_OTERM* oterm) const {
     KORA_LOC_EVAL eval(oterm, *m_base_wns_map, /*no_dup=*/true, /*verbose=*/false);
     eval.set_orig_margin(-1);
+    eval.want_only_best(m_max_moves);
     if (rec.partner) {
         CDB_ATOM_OTERM* lut_oterm = nullptr;
         CDB_ATOM_ITERM* data = nullptr;
@@ -112,8 +113,9 @@ bool KORA_BLEGAL::improve_loc(CDB_ATOM_NODE* ff, int cur_lab, const TDC_WNS_MAP&
     CDB_ATOM_OTERM* oterm = ff->get_output_term_by_type(DB_REG_OUT);
     if (m_max_improve_loc < 1 || !oterm) return false;
     KORA_LOC_EVAL eval(oterm, map, /*no_dup=*/true, /*verbose=*/false);
-    eval.eval_locs(nullptr, nullptr, KORA_MOVE_OR_DUP, nullptr);
-    std::erase_if(eval.m_best, [cur_lab](const KORA_LOC_SOLN& loc) { return loc.lab == cur_lab; });
+    eval.want_only_best(m_max_improve_loc);
+    const KORA_LOC_EVAL::SKIP_LABS own_lab = {{cur_lab, 1}};
+    eval.eval_locs(nullptr, nullptr, KORA_MOVE_OR_DUP, &own_lab);
 
     KORA_TRIAL trial;
     for (const int lab : get_best_labs(eval, m_max_improve_loc)) {

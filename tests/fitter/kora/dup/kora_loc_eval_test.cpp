@@ -4,6 +4,7 @@
 
 #include "fitter/kora/h/kora_trial.h"
 #include "host/fitter/snapbuild_op.h"
+#include "host/samples/atom_sample.h"
 #include "tests/fitter/kora/support/kora_lab_scene.h"
 #include "tests/restart_with_settings.h"
 
@@ -106,6 +107,42 @@ TEST(LocEval, PredictsTheMarginOfAPairFromEitherSide) {
         EXPECT_EQ(from_ff.find_best(false), nullptr);
         s.labs()->set_locked_atom(locked, false);
     }
+}
+
+// A single delay set by hand, between points that don't exist, makes the search look at every LAB.
+TEST(LocEval, EndingTheSearchEarlyLosesNothing) {
+    ATOM_DESIGN d;
+    make_atom_sample(d, 2000, 5);
+    d.begin_stage(KORA_POST_QUENCH);
+    const KORA_SESSION session(KORA_POST_QUENCH);
+    const TDC_WNS_MAP wns = session.timing()->get_wns_map();
+    const auto search_all = [&](bool wants_few) {
+        std::vector<std::tuple<unsigned, bool, int, int>> found;
+        for (CDB_ATOM_NODE* atom : d.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
+            CDB_ATOM_OTERM* driver = atom->get_id() % 3 ? nullptr : atom->get_own_oterm();
+            if (!driver) continue;
+            const bool for_room = atom->get_id() % 2;
+            KORA_LOC_EVAL eval(driver, wns, /*no_dup=*/for_room, /*verbose=*/false);
+            if (for_room) eval.set_orig_margin(-1);
+            if (for_room && wants_few) eval.want_only_best(7);
+            const std::vector dup_loads = {driver->get_first_fanout(CDB_TRAVERSE::FLAT)};
+            CDB_ATOM_OTERM* lut = nullptr;
+            if (CDB_ATOM_ITERM* link = nullptr; session.timing()->is_ff_regpacked(atom, &lut, &link)) {
+                eval.eval_regpack(lut, link, nullptr);
+            } else {
+                eval.eval_locs(nullptr, &dup_loads, KORA_MOVE_OR_DUP, nullptr);
+            }
+            std::sort(eval.m_best.begin(), eval.m_best.end());
+            if (for_room && eval.m_best.size() > 7) eval.m_best.resize(7);
+            for (const KORA_LOC_SOLN& loc : eval.m_best)
+                found.emplace_back(atom->get_id(), loc.dup, loc.lab, loc.margin);
+        }
+        return found;
+    };
+    const auto quick = search_all(/*wants_few=*/true);
+    session.timing()->set_fdi(999, 999, 999, 999, 0);
+    EXPECT_GT(quick.size(), 2000u);
+    EXPECT_TRUE(quick == search_all(/*wants_few=*/false));
 }
 
 TEST(LocEval, RecordsTheKindsThatModeAndLoadsAllow) {

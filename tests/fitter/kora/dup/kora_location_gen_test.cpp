@@ -37,7 +37,6 @@ void constrain(const CDB_ATOM_NODE* atom, const FMAIN_LOCATION_CONSTRAINT& const
 
 }  // namespace
 
-// The small device has fewer LABs than the radius has grid points; the large one is walked point by point.
 TEST(ClusterGen, ListsTheLabsWithinTheRadiusNearestFirst) {
     for (const int side : {40, 130}) {
         KORA_LAB_SCENE s;
@@ -54,6 +53,19 @@ TEST(ClusterGen, ListsTheLabsWithinTheRadiusNearestFirst) {
         std::ranges::stable_sort(expected, {}, [](POINT point) { return point.distance_to({7, 5}); });
         EXPECT_EQ(get_lab_points(ff), expected) << side;
     }
+}
+
+TEST(ClusterGen, RoundsTheLabsThatFollowTheirAtomsAndFindsAllOfOnePoint) {
+    KORA_LAB_SCENE s;
+    CDB_ATOM_NODE* ff = s.ff(HERE);
+    const std::pair<CDB_ATOM_NODE*, float> strays[] = {{s.ff({20, 20}), 10.5f}, {s.ff({20, 21}), 10.25f}};
+    s.d.begin_stage(KORA_POST_QUENCH);
+    for (const auto& [atom, x] : strays) atom->set_placement(x, 10);
+    const KORA_SESSION session(KORA_POST_CLUSTER);
+    session.design()->load_clusters(KORA_POST_CLUSTER);
+    const std::vector<POINT> points = get_lab_points(ff);
+    EXPECT_THAT(std::vector(points.begin(), points.begin() + 3),
+                ElementsAre(HERE, POINT{11, 10}, POINT{9, 10}));
 }
 
 TEST(ClusterGen, PassesOverLabsThatAreClosedToTheAtom) {

@@ -3,20 +3,18 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <new>
 #include <utility>
 
 void TDB_NODE_MEMORY::add_part() {
-    std::size_t size = PART_SIZE + PAGE_SIZE;
-    void* part = std::calloc(size, 1);
-    if (!part) throw std::bad_alloc();
-    m_owned.emplace_back(part);
-    m_parts.push_back(std::align(PAGE_SIZE, PART_SIZE, part, size));
+    // Not calloc, which may write all the zeros at once.
+    void* part = mmap(nullptr, PART_SIZE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (part == MAP_FAILED) throw std::bad_alloc();
+    m_parts.emplace_back(part);
 }
 
 void TDB_NODE_MEMORY::FREE::operator()(void* memory) const {
-    std::free(memory);
+    munmap(memory, PART_SIZE);
 }
 
 void TDB_NODE_MEMORY::clear(void* page) {

@@ -10,7 +10,7 @@ public:
     static constexpr unsigned PAGE_SIZE = 4096;     // bytes
     static constexpr unsigned PART_SIZE = 1 << 22;  // also
 
-    void* operator[](unsigned part) const { return m_parts[part]; }
+    void* operator[](unsigned part) const { return m_parts[part].get(); }
     unsigned get_part_count() const { return unsigned(m_parts.size()); }
     void add_part();                // all zeros
     static void clear(void* page);  // which is all zeros again, and no memory until it is written
@@ -19,8 +19,7 @@ private:
     struct FREE {
         void operator()(void* memory) const;
     };
-    std::vector<std::unique_ptr<void, FREE>> m_owned;
-    std::vector<void*> m_parts;  // in these, from the first page boundary on
+    std::vector<std::unique_ptr<void, FREE>> m_parts;
 };
 
 // Which pages of tables by node id have nodes.

@@ -6,8 +6,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <map>
 #include <mutex>
 #include <optional>
+#include <sstream>
 #include <string_view>
 #include <unordered_map>
 
@@ -36,6 +38,22 @@ std::string_view trimmed(std::string_view text) {
     fail("settings file \"" + path + "\": " + why);
 }
 
+// Calls take(name, text) for each line that is no comment.
+template <typename TAKE>
+void for_each_setting(std::istream& lines, const std::string& path, TAKE take) {
+    std::string line;
+    for (int number = 1; std::getline(lines, line); ++number) {
+        const std::string_view text = trimmed(line);
+        if (text.empty() || text.front() == '#') continue;
+        const size_t equals = text.find('=');
+        const std::string_view name = trimmed(text.substr(0, equals));
+        if (equals == std::string_view::npos || name.empty()) {
+            refuse_settings_file(path, "line " + std::to_string(number) + " is not \"name = value\"");
+        }
+        take(name, trimmed(text.substr(equals + 1)));
+    }
+}
+
 struct SETTING {
     std::string text;
     bool is_from_file = false;
@@ -53,6 +71,7 @@ public:
     // Empty when the setting is not set.
     std::optional<SETTING> find(std::string_view name) {
         std::lock_guard lock(m_mutex);
+        if (const auto named = m_file_names.find(name); named != m_file_names.end()) named->second = true;
         const auto found = m_settings.find(name);
         return found == m_settings.end() ? std::nullopt : std::optional(found->second);
     }
@@ -78,6 +97,19 @@ public:
                      found->second.text.c_str(), expected);
     }
 
+    void set_unless_in_file(std::string_view name, std::string_view text) {
+        if (!m_file_names.contains(name)) set(name, text, false);
+    }
+
+    std::vector<std::string> get_unread_names() {
+        std::lock_guard lock(m_mutex);
+        std::vector<std::string> names;
+        for (const auto& [name, is_read] : m_file_names) {
+            if (!is_read) names.push_back(name);
+        }
+        return names;
+    }
+
     bool has_bad_value() {
         std::lock_guard lock(m_mutex);
         return m_has_bad_value;
@@ -92,22 +124,16 @@ private:
     void read_file(const std::string& path) {
         std::ifstream file(path);
         if (!file) refuse_settings_file(path, "can't be read");
-        std::string line;
-        for (int number = 1; std::getline(file, line); ++number) {
-            const std::string_view text = trimmed(line);
-            if (text.empty() || text.front() == '#') continue;
-            const size_t equals = text.find('=');
-            const std::string_view name = trimmed(text.substr(0, equals));
-            if (equals == std::string_view::npos || name.empty()) {
-                refuse_settings_file(path, "line " + std::to_string(number) + " is not \"name = value\"");
-            }
-            set(name, trimmed(text.substr(equals + 1)), true);
-        }
+        for_each_setting(file, path, [this](std::string_view name, std::string_view text) {
+            set(name, text, true);
+            m_file_names.emplace(name, false);
+        });
         if (file.bad()) refuse_settings_file(path, "can't be read");
     }
 
     std::mutex m_mutex;
     std::unordered_map<std::string, SETTING, NAME_HASH, std::equal_to<>> m_settings;
+    std::map<std::string, bool, std::less<>> m_file_names;  // those of the user's file: was it read?
     bool m_has_bad_value = false;
 };
 
@@ -156,4 +182,15 @@ bool cfg_has_bad_value() {
 
 void cfg_set_value(const char* name, const char* text) {
     SETTINGS::get().set(name, text, false);
+}
+
+void cfg_set_program_values(const char* lines) {
+    std::istringstream stream(lines);
+    for_each_setting(stream, "of the program", [](std::string_view name, std::string_view text) {
+        SETTINGS::get().set_unless_in_file(name, text);
+    });
+}
+
+std::vector<std::string> cfg_get_unread_names() {
+    return SETTINGS::get().get_unread_names();
 }

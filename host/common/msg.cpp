@@ -35,10 +35,8 @@ void deliver(const MSG_SINK::ENTRY& entry) {
     std::lock_guard lock(receiver.mutex);
     if (receiver.call) {
         receiver.call(entry);
-    } else if (entry.tag.empty()) {
-        show_message(entry, 0);
     } else {
-        std::puts(entry.text.c_str());
+        MSG_SINK::show(entry);
     }
 }
 
@@ -88,6 +86,11 @@ bool MSG_D::debug_messages_enabled(const char* tag) {
 void MSG_SINK::set(std::function<void(const ENTRY&)> receiver) {
     std::lock_guard lock(get_receiver().mutex);
     get_receiver().call = std::move(receiver);
+}
+
+void MSG_SINK::show(const ENTRY& entry) {
+    if (entry.tag.empty()) return show_message(entry, 0);
+    std::puts(entry.text.c_str());
 }
 
 void MSG_BASE::fill_args(const char* stored, ...) {

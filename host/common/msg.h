@@ -78,8 +78,9 @@ public:
         MSG_D_LEVEL level = MSG_D_LEVEL_0;
     };
 
-    // The receiver must not print or post. Null: standard output again.
+    // The receiver must not post. Null: standard output again.
     static void set(std::function<void(const ENTRY&)> receiver);
+    static void show(const ENTRY& entry);  // as without a receiver
 };
 
 // A message to the user. It belongs to whoever holds the pointer.

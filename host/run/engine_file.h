@@ -2,6 +2,5 @@
 
 #include <string>
 
-// The path of an engine's library beside this program; "" while the library lacks that function. Whether it
-// can be opened is seen when it is.
-std::string find_engine(const std::string& library, const char* function);
+// Where the build puts an engine's library: in "lib" beside this program's folder.
+std::string get_engine_path(const std::string& library);

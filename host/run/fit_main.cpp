@@ -4,28 +4,33 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "host/common/cfg.h"
+#include "host/common/msg.h"
 #include "host/fitter/fitter_placement_check.h"
 #include "host/run/engine_file.h"
+#include "host/run/fit_flow.h"
 #include "host/run/fit_report.h"
 #include "host/run/run_options.h"
+#include "host/run/run_step.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
+#include "host/samples/temporary_project_folder.h"
 #include "host/simulate/atom_simulator.h"
 
 namespace {
 
 const char* const USAGE =
     "Usage: fit [options]\n"
-    "Makes a placed sample design and reports how it uses its device and meets its clocks.\n"
+    "Makes a placed sample design, lets the engine make its clocks faster, and reports the gain.\n"
     "  --size N        atoms, 100 to 1000000 (20000)\n"
     "  --seed N        another design for each number (1)\n"
     "  --family NAME   zandor, teska, kelvo or morpa (zandor)\n"
-    "  --dump FILE     writes the netlist as text\n"
-    "The file named by HOST_SETTINGS_FILE holds the engine's settings, one \"name = value\" a line.\n";
+    "  --dump FILE     writes the resulting netlist as text\n"
+    "The file named by HOST_SETTINGS_FILE holds the engine's settings, one \"name = value\" a line.\n"
+    "They override the built-in flow, host/run/fit.settings.\n";
 
 constexpr int SMALLEST = 100;
 constexpr int LARGEST = 1000000;
-constexpr int LARGE = 100000;  // takes seconds, so that it tells what it is doing
 constexpr DEV_FAMILY_ENUM FAMILIES[] = {DEV_FAMILY_ZANDOR, DEV_FAMILY_TESKA, DEV_FAMILY_KELVO,
                                         DEV_FAMILY_MORPA};
 
@@ -36,60 +41,57 @@ struct RUN {
     std::string dump;
 };
 
-void say(const RUN& run, const char* what) {
-    if (run.size >= LARGE) std::fprintf(stderr, "%s ...\n", what);
-}
-
-// False while the library has no stages to run.
-bool open_engine(FITTER_KORA_LIB& engine) {
-    const std::string path = find_engine("libkora.so", "_Z4kora18KORA_STRATEGY_TYPE");
-    if (path.empty()) return false;
-    if (!engine.open(path)) std::exit(EXIT_FAILURE);
-    return true;
-}
-
-void make_design(ATOM_DESIGN& design, const RUN& run) {
-    say(run, "Making the design");
-    make_atom_sample(design, run.size, run.seed);
-}
-
-void write_dump(ATOM_DESIGN& design, const RUN& run) {
-    if (run.dump.empty()) return;
-    say(run, "Writing the netlist");
-    if (!design.dump(run.dump)) std::exit(EXIT_FAILURE);
+// Not every stage's "started" and "ended": the report says that better.
+void print_message(const MSG_SINK::ENTRY& message) {
+    if (message.type != MSG_POST_INFO || !message.tag.empty()) MSG_SINK::show(message);
 }
 
 // The placer's work alone.
-std::vector<CLOCK_TIMING> fit_without_engine(const RUN& run, bool is_final) {
+FIT_RESULT fit_without_engine(const RUN& run) {
+    const RUN_STEP step("Placing the design without the engine");
     ATOM_DESIGN design(run.family);
-    make_design(design, run);
-    say(run, "Placing it and filling its LABs");
-    design.begin_stage(KORA_POST_QUENCH);
+    make_atom_sample(design, run.size, run.seed);
+    for (const FIT_STAGE& stage : FIT_STAGES) design.begin_stage(stage.number);
     std::printf("%d atoms, seed %u\n", design.netlist()->size(CDB_TRAVERSE::FLAT), run.seed);
     print_device_use(design);
-    if (is_final) write_dump(design, run);
-    return measure_timing(design);
+    return measure_fit(design);
 }
 
-// The same with the engine at work between the placer's steps. Its result must compute what the design did.
-std::vector<CLOCK_TIMING> fit_with_engine(const RUN& run, FITTER_KORA_LIB& engine) {
-    ATOM_DESIGN design(run.family);
-    make_design(design, run);
-    ATOM_SIMULATOR before(design.netlist());
-    for (const KORA_STRATEGY_TYPE stage : {KORA_PRE_APL_BLE, KORA_POST_APL_BLE, KORA_POST_QUENCH}) {
-        say(run, "Running a stage of the engine");
-        design.begin_stage(stage);
-        const FITTER_PLACEMENT_CHECK placement;
-        if (!engine.kora(stage)) std::exit(EXIT_FAILURE);
-        const std::string fault = placement.find_fault();
-        if (!fault.empty()) RUN_OPTIONS::fail("the engine broke the placement: " + fault);
-    }
-    design.fitter()->annotate_delays();  // the engine's own figures are not to be taken on trust
-    say(run, "Comparing what the design computes");
+// Answers the engine's seconds.
+double run_stage(ATOM_DESIGN& design, FITTER_KORA_LIB& engine, const FIT_STAGE& stage) {
+    design.begin_stage(stage.number);
+    const FITTER_PLACEMENT_CHECK placement;
+    const RUN_STEP step(std::string("Running the stage ") + stage.name);
+    if (!engine.kora(stage.number))
+        RUN_OPTIONS::fail(std::string("the engine refused the stage ") + stage.name);
+    const double seconds = step.get_seconds();
+    const std::string fault = placement.find_fault();
+    if (!fault.empty()) RUN_OPTIONS::fail("the engine broke the placement: " + fault);
+    return seconds;
+}
+
+void check_function(ATOM_SIMULATOR& before, ATOM_DESIGN& design) {
+    const RUN_STEP step("Comparing what the design computes");
     const std::string difference = find_difference(before, design.netlist());
     if (!difference.empty()) RUN_OPTIONS::fail("the engine changed what the design computes: " + difference);
-    write_dump(design, run);
-    return measure_timing(design);
+}
+
+// The same with the engine at work between the placer's steps.
+void fit_with_engine(const RUN& run, FITTER_KORA_LIB& engine, const FIT_RESULT& without) {
+    ATOM_DESIGN design(run.family);
+    make_atom_sample(design, run.size, run.seed);
+    ATOM_SIMULATOR before(design.netlist());
+    std::vector<double> seconds;
+    for (const FIT_STAGE& stage : FIT_STAGES) seconds.push_back(run_stage(design, engine, stage));
+    if (!run.dump.empty() && !design.dump(run.dump)) std::exit(EXIT_FAILURE);
+    check_function(before, design);
+
+    design.fitter()->annotate_delays();  // the engine's own figures are not taken on trust
+    print_comparison(without, measure_fit(design));
+    std::printf("\n%-26s %8s\n", "Stage", "time");
+    for (size_t i = 0; i < seconds.size(); ++i)
+        std::printf("  %-24s %6.1f s\n", FIT_STAGES[i].name, seconds[i]);
+    std::printf("\nChecked: the placement is legal, and in simulation the design computes what it did.\n");
 }
 
 }  // namespace
@@ -100,15 +102,11 @@ int main(int argc, char** argv) {
                      unsigned(options.get_number("seed", 1, 0, INT_MAX)),
                      FAMILIES[options.get_choice("family", {"zandor", "teska", "kelvo", "morpa"})],
                      options.get_output_file("dump")};
+    static const TEMPORARY_PROJECT_FOLDER folder;  // static, so that it also goes when the run fails
+    MSG_SINK::set(print_message);
+    cfg_set_program_values(FIT_FLOW);
     FITTER_KORA_LIB engine;
-    const bool has_engine = open_engine(engine);
-    const std::vector<CLOCK_TIMING> before = fit_without_engine(run, !has_engine);
-    if (!has_engine) {
-        print_timing("Timing", before);
-        return RUN_OPTIONS::exit_code();
-    }
-    const std::vector<CLOCK_TIMING> after = fit_with_engine(run, engine);
-    print_timing("Timing before", before);
-    print_timing("Timing after", after);
-    return RUN_OPTIONS::exit_code();
+    if (!engine.open(get_engine_path("libkora.so"))) return EXIT_FAILURE;
+    fit_with_engine(run, engine, fit_without_engine(run));
+    return RUN_OPTIONS::finish();
 }

@@ -20,7 +20,7 @@ std::vector<CLOCK_TIMING> measure_timing(ATOM_DESIGN& design) {
     TDC_CLOCK_UTIL* clock_util = tdc_get_clock_util();
     std::vector<CLOCK_TIMING> clocks;  // by id
     for (const TDC_CLOCK_INFO& clock : clock_util->get_clocks(false))
-        clocks.push_back({clock.name, clock_util->get_clock_period(clock.id), INT_MAX, 0, 0, 0});
+        clocks.push_back({clock.name, clock_util->get_clock_period(clock.id), INT_MAX, 0});
     for (TDB_NODE* end_point : end_points) {
         std::map<int, int> slacks;  // by latching clock: the worst over all launching ones
         for (const auto& [domain, values] : timing->get_node_domain_values(end_point, false)) {
@@ -31,11 +31,9 @@ std::vector<CLOCK_TIMING> measure_timing(ATOM_DESIGN& design) {
             CLOCK_TIMING& clock = clocks[id];
             clock.wns = std::min(clock.wns, slack);
             clock.tns += std::min(slack, 0);
-            clock.late_end_points += slack < 0;
-            ++clock.end_points;
         }
     }
-    std::erase_if(clocks, [](const CLOCK_TIMING& clock) { return clock.end_points == 0; });
+    std::erase_if(clocks, [](const CLOCK_TIMING& clock) { return clock.wns == INT_MAX; });
     return clocks;
 }
 
@@ -83,11 +81,28 @@ void print_device_use(ATOM_DESIGN& design) {
     std::printf("  %-22s %10d\n", "Pins", pins);
 }
 
-void print_timing(const std::string& title, const std::vector<CLOCK_TIMING>& clocks) {
-    std::printf("\n%-24s %10s %10s %12s %12s %12s\n", title.c_str(), "period", "WNS", "TNS", "late",
-                "end points");
-    for (const CLOCK_TIMING& clock : clocks)
-        std::printf("  %-19s %7.3f ns %7.3f ns %9.3f ns %12d %12d\n", clock.name.c_str(),
-                    clock.period / 1000.0, clock.wns / 1000.0, double(clock.tns) / 1000.0,
-                    clock.late_end_points, clock.end_points);
+FIT_RESULT measure_fit(ATOM_DESIGN& design) {
+    FIT_RESULT result = {measure_timing(design), 0, 0};
+    for (const CDB_ATOM_NODE* atom : design.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
+        result.luts += atom->is_lcell_comb();
+        result.registers += atom->is_ff();
+    }
+    return result;
+}
+
+void print_comparison(const FIT_RESULT& before, const FIT_RESULT& after) {
+    std::printf("\n%-16s %18s %18s %22s\n", "", "frequency (MHz)", "WNS (ns)", "TNS (ns)");
+    std::printf("%-16s %9s %8s %9s %8s %11s %10s %9s\n", "Clock", "before", "after", "before", "after",
+                "before", "after", "gain");
+    for (const CLOCK_TIMING& was : before.clocks) {
+        const auto is = std::ranges::find(after.clocks, was.name, &CLOCK_TIMING::name);
+        if (is == after.clocks.end()) continue;
+        std::printf("  %-14s %9.1f %8.1f %9.3f %8.3f %11.3f %10.3f %+7.1f %%\n", was.name.c_str(),
+                    was.get_megahertz(), is->get_megahertz(), was.wns / 1000.0, is->wns / 1000.0,
+                    double(was.tns) / 1000.0, double(is->tns) / 1000.0,
+                    100 * (is->get_megahertz() / was.get_megahertz() - 1));
+    }
+    std::printf("\n%-16s %9s %8s\n", "Cells", "before", "after");
+    std::printf("  %-14s %9d %8d\n", "Lookup tables", before.luts, after.luts);
+    std::printf("  %-14s %9d %8d\n", "Registers", before.registers, after.registers);
 }

@@ -11,12 +11,21 @@ struct CLOCK_TIMING {
     int period;
     int wns;        // worst slack of all paths, also a positive one
     long long tns;  // sum of all negative slacks, one for each end point
-    int late_end_points;
-    int end_points;
+
+    double get_megahertz() const {
+        return 1e6 / (period - wns);
+    }  // at which the worst path would just be in time
 };
 
 // For a design at any stage; clocks without paths are left out.
 std::vector<CLOCK_TIMING> measure_timing(ATOM_DESIGN& design);
 
+struct FIT_RESULT {
+    std::vector<CLOCK_TIMING> clocks;
+    int luts;
+    int registers;
+};
+FIT_RESULT measure_fit(ATOM_DESIGN& design);
+
 void print_device_use(ATOM_DESIGN& design);  // once it is in LABs
-void print_timing(const std::string& title, const std::vector<CLOCK_TIMING>& clocks);
+void print_comparison(const FIT_RESULT& before, const FIT_RESULT& after);

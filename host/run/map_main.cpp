@@ -2,7 +2,6 @@
 
 #include <climits>
 #include <cstdio>
-#include <filesystem>
 #include <fstream>
 
 #include "host/common/cmp.h"
@@ -11,49 +10,43 @@
 #include "host/run/engine_file.h"
 #include "host/run/map_report.h"
 #include "host/run/run_options.h"
+#include "host/run/run_step.h"
 #include "host/simulate/gate_warnings.h"
 #include "host/synth/infer_driver.h"
 #include "host/synth/rtl_family_info.h"
-#include "host/synth/sutil_device.h"
 
 namespace {
 
 const char* const USAGE =
     "Usage: map [options]\n"
-    "Makes a synthesised sample design and reports the memories in it.\n"
+    "Makes a synthesised sample design and lets the engine turn its memories into memory blocks.\n"
     "  --size N        gates, 1000 to 1000000 (20000)\n"
     "  --seed N        another design for each number (1)\n"
     "  --family NAME   teska, zandor or 6, an old one (teska)\n"
-    "  --dump FILE     writes the netlist as text, one gate a line\n"
+    "  --dump FILE     writes the resulting netlist as text, one gate a line\n"
     "The file named by HOST_SETTINGS_FILE holds the engine's settings, one \"name = value\" a line.\n";
 
 constexpr int SMALLEST = 1000;
 constexpr int LARGEST = 1000000;
 constexpr DEV_FAMILY_ENUM FAMILIES[] = {DEV_FAMILY_TESKA, DEV_FAMILY_ZANDOR, DEV_FAMILY_6};
 
-void write_dump(GATE_DESIGN& design, const std::string& path) {
+bool write_dump(GATE_DESIGN& design, const std::string& path) {
     std::ofstream file(path);
     rtl_write_sgate_netlist(file, design.netlist());
     file.close();
-    if (!file) RUN_OPTIONS::fail("can't write all of '" + path + "'");
+    return bool(file);
 }
 
 // Refusals with their reasons, warnings and errors. What was found has a table of its own.
 void print_message(const MSG_SINK::ENTRY& message) {
     constexpr unsigned REFUSED_RAMS = 276014;
-    if (message.type == MSG_POST_INFO && message.id != REFUSED_RAMS) return;
-    std::printf("%s\n", message.text.c_str());
-    for (const MSG_SINK::ENTRY& sub_message : message.sub_messages)
-        std::printf("  %s\n", sub_message.text.c_str());
+    if (message.type != MSG_POST_INFO || message.id == REFUSED_RAMS || !message.tag.empty())
+        MSG_SINK::show(message);
 }
 
-// Answers what went wrong, "" for nothing. The result must compute what the design did.
-std::string infer_memories(GATE_DESIGN& design) {
-    // In fewer cycles some memories are never written where they are read.
-    constexpr int CYCLES = 1200, SETTLING_CYCLES = 10;
-    GATE_SIMULATOR before(design.netlist());
-    std::printf("\n");
-    GATE_WARNINGS warnings;
+// False when a RAM is left.
+bool infer_memories(GATE_DESIGN& design, GATE_WARNINGS& warnings) {
+    const RUN_STEP step("Inferring memories");
     MSG_SINK::set([&warnings](const MSG_SINK::ENTRY& message) {
         print_message(message);
         warnings.note(message);
@@ -62,13 +55,38 @@ std::string infer_memories(GATE_DESIGN& design) {
         synth_infer_memories(design.elaborate_info(), design.netlist(), design.facade(), design.hierarchy(),
                              rtl_get_family_info(design.facade()->get_family()));
     MSG_SINK::set(nullptr);
-    if (!is_complete) return "a RAM is left that neither a memory block nor logic can take";
-    const std::string difference =
-        find_difference(before, design.netlist(), CYCLES, SETTLING_CYCLES,
-                        warnings.find_changed(design.netlist()), warnings.find_unsure(design.netlist()));
-    if (!difference.empty()) return "the engine changed what the design computes: " + difference;
+    return is_complete;
+}
+
+std::string compare(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, const GATE_WARNINGS& warnings) {
+    // In fewer cycles some memories are never written where they are read.
+    constexpr int CYCLES = 1200, SETTLING_CYCLES = 10;
+    const RUN_STEP step("Comparing what the design computes");
+    return find_difference(before, after, CYCLES, SETTLING_CYCLES, warnings.find_changed(after),
+                           warnings.find_unsure(after));
+}
+
+// Answers what went wrong, "" for nothing.
+std::string map_design(GATE_DESIGN& design) {
+    GATE_SIMULATOR before(design.netlist());
+    const GATE_COUNTS counts = count_gates(design.netlist());
+    GATE_WARNINGS warnings;
+    std::printf("\n");
+    if (!infer_memories(design, warnings))
+        return "a RAM is left that neither a memory block nor logic can take";
+    const std::string difference = compare(before, design.netlist(), warnings);
+    const bool is_inconclusive = difference.starts_with(TOO_LITTLE_COMPARED);
+    if (!difference.empty() && !is_inconclusive)
+        return "the engine changed what the design computes: " + difference;
+
     print_memories(design.netlist());
-    print_gates("Gates afterwards", design.netlist());
+    print_savings(counts, count_gates(design.netlist()));
+    if (is_inconclusive) {
+        std::printf("\nWarning: simulation found no difference, but %s.\n", difference.c_str());
+    } else {
+        std::printf(
+            "\nChecked: in simulation the design computes what it did, but for what a warning says.\n");
+    }
     return "";
 }
 
@@ -81,22 +99,19 @@ int main(int argc, char** argv) {
     const DEV_FAMILY_ENUM family = FAMILIES[options.get_choice("family", {"teska", "zandor", "6"})];
     const std::string dump = options.get_output_file("dump");
 
-    const std::string engine = find_engine("libmemfold.so", "_Z27infer_create_ram_inferencerv");
-    const bool has_engine = !engine.empty() && std::filesystem::exists(engine);
     std::string error;
-    if (has_engine && !SYNTH_INFER_LIB::open(engine, &error))
+    if (!SYNTH_INFER_LIB::open(get_engine_path("libmemfold.so"), &error))
         RUN_OPTIONS::fail("can't load the engine: " + error);
     {
-        sutil_add_sample_devices();
+        add_device_for_samples(family, size);
         GATE_DESIGN design(family);
         const std::vector<GATE_SAMPLE_PLACE> places = fill_with_samples(design, seed, size);
         std::printf("%zu gates, seed %d\n", design.gate_count(), seed);
-        print_gates("Gates", design.netlist());
         print_samples(places);
-        if (has_engine) error = infer_memories(design);
-        if (!dump.empty()) write_dump(design, dump);
+        error = map_design(design);
+        if (!dump.empty() && !write_dump(design, dump)) error = "can't write all of '" + dump + "'";
     }
     SYNTH_INFER_LIB::close();
     if (!error.empty()) RUN_OPTIONS::fail(error);
-    return RUN_OPTIONS::exit_code();
+    return RUN_OPTIONS::finish();
 }

@@ -4,9 +4,16 @@
 
 #include "host/samples/gate_samples.h"
 
-// What a synthesis netlist is made of.
-void print_gates(const std::string& title, CDB_SGATE_NETLIST* netlist);
-// What was built into it.
+struct GATE_COUNTS {
+    long registers = 0;
+    long ram_gates = 0;
+    long ram_bits = 0;  // each would be a register without a memory block
+    long other_gates = 0;
+};
+GATE_COUNTS count_gates(CDB_SGATE_NETLIST* netlist);
+void print_savings(const GATE_COUNTS& before, const GATE_COUNTS& after);
+
+// What was built into a sample design.
 void print_samples(const std::vector<GATE_SAMPLE_PLACE>& places);
-// The megafunctions that inference made, with the kind of memory block that each is to take.
+// The megafunctions that inference made, with the shape of each and the kind of memory block that it asks for.
 void print_memories(CDB_SGATE_NETLIST* netlist);

@@ -62,10 +62,14 @@ size_t RUN_OPTIONS::get_choice(const std::string& name, const std::vector<std::s
 }
 
 void RUN_OPTIONS::fail(const std::string& message) {
+    std::fflush(stdout);
     std::fprintf(stderr, "Error: %s\n", message.c_str());
     std::exit(EXIT_FAILURE);
 }
 
-int RUN_OPTIONS::exit_code() {
+int RUN_OPTIONS::finish() {
+    std::fflush(stdout);
+    for (const std::string& name : cfg_get_unread_names())
+        std::fprintf(stderr, "Warning: nothing read the setting '%s': is it misspelt?\n", name.c_str());
     return cfg_has_bad_value() ? EXIT_FAILURE : EXIT_SUCCESS;
 }

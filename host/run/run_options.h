@@ -18,7 +18,8 @@ public:
     size_t get_choice(const std::string& name, const std::vector<std::string>& choices) const;
 
     [[noreturn]] static void fail(const std::string& message);
-    static int exit_code();  // of a run that came to its end; a bad value in the settings file shows here too
+    // Warns of the user's settings that nothing read. Answers the exit code, in which a bad value shows.
+    static int finish();
 
 private:
     std::map<std::string, std::string> m_values;

@@ -1,12 +1,8 @@
 #include "host/samples/gate_design.h"
 
-#include <unistd.h>
-
-#include <filesystem>
 #include <sstream>
 
 #include "host/common/cmp.h"
-#include "host/common/fio.h"
 #include "host/common/gen.h"
 #include "host/common/hdb.h"
 #include "host/gates/gate_functions.h"
@@ -34,28 +30,14 @@ static const ACF_VARIABLE_TYPE_ENUM PROJECT_OPTIONS[] = {ACF_RAM_PASS_THROUGH_LO
                                                          ACF_SHIFT_REGISTER_CONVERSION,
                                                          ACF_TIMING_DRIVEN_SYNTHESIS, ACF_RESOURCE_AWARE_RAM};
 
-// The process id keeps apart what runs at the same time.
-static std::filesystem::path get_directory() {
-    std::error_code error;  // TMPDIR may name anything
-    const std::filesystem::path parent = std::filesystem::temp_directory_path(error);
-    return (error ? "/tmp" : parent) / stl_sprintf("gate_design_%d", getpid());
-}
-
 GATE_DESIGN::GATE_DESIGN(DEV_FAMILY_ENUM family, const std::string& device)
-    : m_facade(new CMP_FACADE(family, device)), m_directory_before(gen_get_project_dir_path()) {
+    : m_facade(new CMP_FACADE(family, device)) {
     for (ACF_VARIABLE_TYPE_ENUM option : PROJECT_OPTIONS)
         m_facade->get_global_options()->set_option(option, 1);
     m_hierarchy = std::make_unique<CDB_SGATE_HIERARCHY>(m_facade->get_namespace()->get_name(""));
-    std::error_code seen_later;  // by whoever writes a file
-    std::filesystem::create_directory(get_directory(), seen_later);
-    gen_set_project_dir_path(get_directory());
 }
 
-GATE_DESIGN::~GATE_DESIGN() {
-    gen_set_project_dir_path(m_directory_before);
-    std::error_code ignored;
-    std::filesystem::remove_all(get_directory(), ignored);
-}
+GATE_DESIGN::~GATE_DESIGN() = default;
 
 std::string GATE_DESIGN::text() {
     std::ostringstream out;
@@ -256,7 +238,7 @@ void GATE_DESIGN::set_contents(CDB_SGATE_RAM* ram, const std::function<bool(unsi
             bits.assign(bit * depth + word, bit * depth + word, contents(word, bit));
         }
     }
-    const std::string file = get_directory() / stl_sprintf("contents%d.mif", m_content_files++);
+    const std::string file = m_project_folder.path() / stl_sprintf("contents%d.mif", m_content_files++);
     if (!sutil_write_mif(file, width, depth, bits)) {
         MSG_INTERNAL_ERROR::report("sample contents can be written", "HOST");
     }

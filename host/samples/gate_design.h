@@ -9,6 +9,7 @@
 #include "host/gates/basex_elaborate_info.h"
 #include "host/gates/cdb_sgate_hierarchy.h"
 #include "host/gates/cdb_sgate_ram.h"
+#include "host/samples/temporary_project_folder.h"
 
 class CMP_FACADE;
 
@@ -131,7 +132,7 @@ private:
     std::unique_ptr<CMP_FACADE> m_facade;
     BASEX_ELABORATE_INFO m_elaborate_info;
     std::unique_ptr<CDB_SGATE_HIERARCHY> m_hierarchy;
-    std::string m_directory_before;  // of the project
+    TEMPORARY_PROJECT_FOLDER m_project_folder;
     size_t m_gate_count = 0;
     int m_content_files = 0;
 };

@@ -5,6 +5,7 @@
 
 #include "host/common/hdb.h"
 #include "host/synth/ssc_timing.h"
+#include "host/synth/sutil_device.h"
 
 GATE_SITE::GATE_SITE(GATE_DESIGN& design, const std::string& name, GATE_SIGNAL clock)
     : design(design),
@@ -355,7 +356,8 @@ void tapped_shift_register(GATE_SITE& s) {
     add_chains(s, 3, 40, {{}, s.input("enable")});
 }
 void cleared_shift_register(GATE_SITE& s) {
-    add_chains(s, 1, 16, {{}, {}, s.input("clear")});
+    // Seldom cleared, or nothing would ever reach the end.
+    add_chains(s, 1, 16, {{}, {}, s.design.and_gate(s.inputs("clear", 6))});
 }
 
 // Near misses.
@@ -572,6 +574,12 @@ const GATE_SAMPLE* find_gate_sample(const std::string& name) {
         if (sample.name == name) return &sample;
     }
     return nullptr;
+}
+
+void add_device_for_samples(DEV_FAMILY_ENUM family, size_t gate_count) {
+    constexpr size_t GATES_FOR_A_LARGE_DEVICE = 10000;
+    sutil_add_sample_devices();
+    sutil_add_larger_device(family, int(gate_count / GATES_FOR_A_LARGE_DEVICE) + 1);
 }
 
 std::vector<GATE_SAMPLE_PLACE> fill_with_samples(GATE_DESIGN& design, unsigned seed, size_t gate_count) {

@@ -34,6 +34,9 @@ struct GATE_SAMPLE {
 const std::vector<GATE_SAMPLE>& gate_samples();
 const GATE_SAMPLE* find_gate_sample(const std::string& name);  // null when there is none
 
+// Gives the family a largest device that suits a filled design of so many gates.
+void add_device_for_samples(DEV_FAMILY_ENUM family, size_t gate_count);
+
 // What fill_with_samples put where.
 struct GATE_SAMPLE_PLACE {
     std::string name;

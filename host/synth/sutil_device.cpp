@@ -128,6 +128,12 @@ void sutil_add_sample_devices() {
                               {DEV_LE_FF, 8000}});
 }
 
+void sutil_add_larger_device(DEV_FAMILY_ENUM family, int factor) {
+    SUTIL_DEVICE::ENTRY larger = *SUTIL_DEVICE::find_entry(family, "L" + std::to_string(family));
+    for (auto& [element, count] : larger.counts) count *= factor;
+    SUTIL_DEVICE::add_device(family, larger.name + "x" + std::to_string(factor), larger.counts);
+}
+
 bool sutil_device_resources_can_be_used(DEV_FAMILY_ENUM family) {
     return SUTIL_DEVICE::has_devices(family);
 }

@@ -34,6 +34,7 @@ public:
     static bool has_devices(DEV_FAMILY_ENUM family) { return find_entry(family, "AUTO") != nullptr; }
 
 private:
+    friend void sutil_add_larger_device(DEV_FAMILY_ENUM, int);
     friend SUTIL_DEVICE* sutil_get_companion_device_for_ulvin(CMP_FACADE*);
     struct ENTRY;
 
@@ -52,6 +53,8 @@ private:
 // Devices for samples and tests, "S" and the family's number for a small one, "L" for a large one:
 // S45, L45, S25, L25, S6, L6, and a small one each for families 34, 60 and 65. A second call adds nothing.
 void sutil_add_sample_devices();
+// One more device for a family with a large one, so many times as large as that.
+void sutil_add_larger_device(DEV_FAMILY_ENUM family, int factor);
 
 bool sutil_device_resources_can_be_used(DEV_FAMILY_ENUM);  // the family has devices
 

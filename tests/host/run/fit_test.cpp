@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <fstream>
+#include <regex>
 
 #include "tests/host/run/run_program.h"
 #include "tests/scratch_folder.h"
@@ -10,15 +10,49 @@ namespace {
 
 using testing::HasSubstr;
 
-TEST(FIT, reports_device_use_and_timing) {
+// The gain of each clock in per cent.
+std::vector<double> get_gains(const std::string& report) {
+    std::vector<double> gains;
+    const std::regex row(R"(clk.* ([-+][0-9.]+) %)");
+    for (std::sregex_iterator i(report.begin(), report.end(), row), end; i != end; ++i)
+        gains.push_back(std::stod((*i)[1]));
+    return gains;
+}
+
+class FIT_FAMILY : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(ALL, FIT_FAMILY, testing::Values("zandor", "teska", "kelvo", "morpa"),
+                         [](const auto& info) { return info.param; });
+
+TEST_P(FIT_FAMILY, gets_faster_clocks_and_the_same_netlist_every_time) {
     const SCRATCH_FOLDER folder;
-    const std::string options = "--size 2000 --seed 3 --family morpa";
-    const PROGRAM_RESULT result = run_program("fit", options + " --dump " + folder / "dump");
+    const std::string options = std::string("--size 1000 --seed 3 --family ") + GetParam() + " --dump ";
+    const PROGRAM_RESULT result = run_program("fit", options + folder / "first");
     EXPECT_EQ(result.exit_code, 0);
-    for (const char* text : {"2000 atoms, seed 3", "LABs", "Registers", "WNS", "TNS", "clk_fast"})
+    for (const char* text :
+         {"1000 atoms, seed 3", "LABs", "Registers", "WNS", "TNS", "in the LABs", "Checked"})
         EXPECT_THAT(result.output, HasSubstr(text));
-    EXPECT_NE(folder.read("dump"), "");
-    EXPECT_EQ(run_program("fit", options).output, result.output);
+    EXPECT_THAT(get_gains(result.output), testing::Contains(testing::Gt(5))) << result.output;
+    run_program("fit", options + folder / "second");
+    EXPECT_NE(folder.read("first"), "");
+    EXPECT_TRUE(folder.read("first") == folder.read("second"));
+}
+
+TEST(FIT, the_users_file_overrides_the_flow_and_its_misspelt_names_are_told) {
+    const SCRATCH_FOLDER folder;
+    run_program("fit", "--size 1000 --dump " + folder / "built_in");
+    const PROGRAM_RESULT result =
+        run_program("fit", "--size 1000 --dump " + folder / "own",
+                    "kora_post_quench_tricks =\nkora_run_late_retime = off\nkora_regpak = on\n");
+    EXPECT_EQ(result.exit_code, 0);
+    EXPECT_FALSE(folder.read("own") == folder.read("built_in"));
+    EXPECT_THAT(result.output,
+                testing::EndsWith(".\nWarning: nothing read the setting 'kora_regpak': is it misspelt?\n"));
+}
+
+TEST(FIT, says_when_its_engine_is_missing) {
+    const PROGRAM_RESULT result = run_program_without_engine("fit");
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_THAT(result.output, testing::MatchesRegex("Error.*Can't load.*libkora.so.*"));
 }
 
 TEST(FIT, bad_options_get_one_message) {
@@ -51,12 +85,7 @@ TEST(FIT, a_dump_that_cant_be_finished_is_a_failure) {
 }
 
 TEST(FIT, a_bad_setting_ends_it_before_it_begins) {
-    const SCRATCH_FOLDER folder;
-    const std::string path = folder / "settings";
-    std::ofstream(path) << "msg_debug_level = high\n";
-    setenv("HOST_SETTINGS_FILE", path.c_str(), 1);
-    const PROGRAM_RESULT result = run_program("fit", "");
-    unsetenv("HOST_SETTINGS_FILE");
+    const PROGRAM_RESULT result = run_program("fit", "", "msg_debug_level = high\n");
     EXPECT_EQ(result.exit_code, 1);
     EXPECT_EQ(result.output,
               "Error: setting 'msg_debug_level' is 'high', "

@@ -8,16 +8,27 @@ namespace {
 
 using testing::HasSubstr;
 
-TEST(MAP, shows_the_netlist_and_the_memories_in_it) {
+class MAP_FAMILY : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(ALL, MAP_FAMILY, testing::Values("teska", "zandor", "6"),
+                         [](const auto& info) { return info.param; });
+
+TEST_P(MAP_FAMILY, lists_memories_and_refusals_and_makes_the_same_netlist_every_time) {
     const SCRATCH_FOLDER folder;
-    const std::string options = "--size 20000 --seed 3 --family 6";
-    const PROGRAM_RESULT result = run_program("map", options + " --dump " + folder / "dump");
+    const std::string options = std::string("--size 10000 --seed 3 --family ") + GetParam() + " --dump ";
+    const PROGRAM_RESULT result = run_program("map", options + folder / "first");
     EXPECT_EQ(result.exit_code, 0);
-    for (const char* text : {"gates, seed 3", "dff", "synchronous ram", "Memories", "Near misses"}) {
+    for (const char* text : {"gates, seed 3", "uninferred due to", "saved", "Checked"})
         EXPECT_THAT(result.output, HasSubstr(text));
-    }
-    EXPECT_THAT(folder.read("dump"), testing::StartsWith("clk: input\n"));
-    EXPECT_EQ(run_program("map", options).output, result.output);
+    EXPECT_THAT(result.output, testing::ContainsRegex("orvsyncram +[0-9]+ x [0-9]+ "));
+    EXPECT_THAT(folder.read("first"), testing::StartsWith("clk: input\n"));
+    run_program("map", options + folder / "second");
+    EXPECT_TRUE(folder.read("first") == folder.read("second"));
+}
+
+TEST(MAP, says_when_its_engine_is_missing) {
+    const PROGRAM_RESULT result = run_program_without_engine("map");
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_THAT(result.output, testing::MatchesRegex("Error: can't load the engine.*libmemfold.so.*"));
 }
 
 TEST(MAP, refuses_bad_options_with_one_message) {

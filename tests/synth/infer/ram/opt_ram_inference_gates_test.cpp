@@ -1,0 +1,409 @@
+#include <gmock/gmock.h>
+
+#include "host/common/cfg.h"
+#include "host/common/hdb.h"
+#include "host/common/khd.h"
+#include "tests/synth/infer/ram/ram_outcome.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+using GATE = CDB_SGATE_SYNCHRONOUS_RAM;
+using CHANGE = std::function<void(RAM_DESIGN&, GATE*)>;
+constexpr DEV_FAMILY_ENUM MODERN = DEV_FAMILY_TESKA, OLDER = DEV_FAMILY_6;
+constexpr int MLAB = CDB_RAM_BLOCK_LUTRAM;
+
+CHANGE option(ACF_VARIABLE_TYPE_ENUM option, int value) {
+    return [=](RAM_DESIGN&, GATE* gate) { gate->get_instance_name()->set_option(option, value); };
+}
+CHANGE setting(const char* name, const char* value) {
+    return [=](RAM_DESIGN&, GATE*) { cfg_set_value(name, value); };
+}
+CHANGE grounded(DB_INPUT_PORT_TYPE port) {
+    return [=](RAM_DESIGN&, GATE* gate) {
+        for (unsigned i = 0; CDB_SGATE_ITERM* bit = gate->get_iterm_by_type(port, i); ++i) bit->set_gnd();
+    };
+}
+CHANGE powers_up_to_one(const char* reg) {
+    return [=](RAM_DESIGN& d, GATE*) { set_power_up_one(find_gate(d, reg)); };
+}
+void clear_contents(RAM_DESIGN& d, GATE* gate) {
+    gate->set_clear_mode(1);
+    d.input("wipe").connect(gate->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
+}
+void give_up_behavior(RAM_DESIGN&, GATE* gate) {
+    gate->set_no_rw_check(true);
+}
+
+struct CASE {
+    const char* name;
+    const char* outcome;
+    RAM_PLAN plan;
+    DEV_FAMILY_ENUM family = MODERN;
+    CHANGE change = nullptr;
+};
+
+const RAM_PLAN SIMPLE = {.a = {.output = PLAIN}};
+
+RAM_PLAN two_ports(BEHAVIORS behavior, RAM_PLAN::PORT a = {.output = PLAIN},
+                   RAM_PLAN::PORT b = {.output = PLAIN}) {
+    a.reads_at = 0;
+    b.reads_at = 1;
+    return {.width = a.byte_enables ? 16 : 4, .a = a, .b = b, .behavior = behavior};
+}
+
+RAM_PLAN two_readers(RAM_PLAN::PORT b, int block_type = CDB_RAM_BLOCK_AUTO) {
+    b.writes = false;
+    return {
+        .a = {.output = PLAIN}, .b = b, .behavior = {{{OLD, FREE}, {NEW, FREE}}}, .block_type = block_type};
+}
+
+// Every reason that a gate can be given. Its write registers are its own, so they never differ.
+const CASE REFUSED[] = {
+    {"OptionOff", "276015", SIMPLE, MODERN, option(ACF_RAM_INFERENCE, 0)},
+    {"RomOptionOff",
+     "276015",
+     {.a = {.writes = false, .output = PLAIN}, .contents_wider = 0},
+     MODERN,
+     option(ACF_ROM_INFERENCE, 0)},
+    {"TooSmall", "276004", SIMPLE, MODERN, option(ACF_ANY_RAM_SIZE, 0)},
+    {"OneWord", "276004", {.address_bits = 0, .a = {.output = PLAIN}, .block_type = CDB_RAM_BLOCK_M20K}},
+    {"StyleLogic", "276006", SIMPLE, MODERN, option(ACF_RAMSTYLE, ACF_VALUE_LOGIC)},
+    {"NeverWritten", "276016", {.a = {.writes = false, .output = PLAIN}}},
+    {"NoWriteClock", "276016", SIMPLE, MODERN, grounded(DB_PORT_A_WRITE_CLOCK)},
+    {"ContentsClear", "276017", {.a = {.output = PLAIN}, .contents_wider = 0}, MODERN, clear_contents},
+    {"Strict",
+     "",
+     {.a = {.output = ON_CLOCK_1}, .block_type = MLAB},
+     MODERN,
+     option(ACF_STRICT_RAM_RECOGNITION, 1)},
+    {"NoReadRegister", "276007", {}},
+    {"OutputStartsAtOne", "276007", SIMPLE, MODERN, powers_up_to_one("out_a[1]")},
+    {"AddressStartsAtOne", "276007", {.a = {.address = PLAIN}}, MODERN, powers_up_to_one("address_a[1]")},
+    {"ConstantAddress", "276007", {}, MODERN, grounded(DB_PORT_A_READ_ADDRESS)},
+    {"ClearNotEmulated",
+     "276007",
+     {.a = {.output = CLEARED}},
+     MODERN,
+     setting("rtl_disallow_ram_clear_emulation", "on")},
+    {"EnableNotAllowed",
+     "276007",
+     {.a = {.output = ENABLED}},
+     OLDER,
+     setting("rtl_disallow_data_output_clock_enable", "on")},
+    {"AddressEnable", "276008", {.a = {.address = ENABLED}}, OLDER},
+    {"OwnAddressEnable",
+     "276008",
+     {.a = {.address = ENABLED, .address_in_gate = true, .output = PLAIN}},
+     OLDER},
+    {"TwoPortsCleared", "276008", two_ports(behaving(NEW), {.output = CLEARED})},
+    {"TwoPortsOneRegistered", "276007", two_ports(behaving(NEW), {})},
+    {"TwoPortsOldData", "276009", two_ports(behaving(OLD))},
+    {"MixedOldData", "276009", two_ports(behaving(FREE, OLD))},
+    {"MixedOldDataBehindAddresses", "276009",
+     two_ports({{{FREE, OLD}, {OLD, FREE}}}, {.address = PLAIN}, {.address = PLAIN})},
+    {"NewDataOfSomeBytes", "276010", two_ports(behaving(NEW), {.byte_enables = 2, .output = PLAIN}), OLDER},
+    {"MlabNewData", "276009", {.a = {.output = PLAIN}, .behavior = behaving(NEW), .block_type = MLAB}},
+    {"MlabByteEnables",
+     "276011",
+     {.width = 16, .a = {.byte_enables = 2, .output = PLAIN}, .block_type = MLAB}},
+    {"MlabOwnClear",
+     "276011",
+     {.a = {.address = CLEARED, .address_in_gate = true}, .behavior = behaving(FREE), .block_type = MLAB}},
+    {"MlabRomOfTwoWidths",
+     "276011",
+     {.a = {.writes = false, .read_wider = 1}, .contents_wider = 0, .block_type = MLAB}},
+    {"ContentsNotZero", "276013", {.a = {.output = PLAIN}, .contents_wider = 0}, OLDER},
+    {"FourAddresses", "276012", {.a = {.output = PLAIN}, .b = {.output = PLAIN}, .behavior = behaving(NEW)}},
+    {"WritesOnlyWordZero", "276012", two_ports(behaving(NEW)), MODERN, grounded(DB_PORT_B_WRITE_ADDRESS)},
+    {"QuadPortOnOtherClock",
+     "276012",
+     {.a = {.output = ON_CLOCK_1}, .b = {.output = PLAIN}, .behavior = behaving(FREE)}},
+    {"ReadersWithOwnRegisters", "276007", two_readers({.address = PLAIN, .address_in_gate = true})},
+    // These have no message.
+    {"OddBytes", "", {.width = 6, .a = {.byte_enables = 2, .output = PLAIN}}},
+    {"BytesOfTheWiderPort", "",
+     two_ports(behaving(NEW), {.byte_enables = 2, .output = PLAIN},
+               {.byte_enables = 2, .write_wider = 1, .read_wider = 1, .output = PLAIN})},
+    {"TwoPortsTwoWidths", "",
+     two_ports(behaving(OLD), {.output = PLAIN}, {.write_wider = 1, .read_wider = 1, .output = PLAIN}),
+     OLDER},
+    {"RomBehindAddress", "", {.a = {.writes = false, .address = PLAIN}, .contents_wider = 0}},
+};
+
+const RAM_PLAN::PORT BYPASSED = {.reads_at = 0, .output = PLAIN, .own_pass_through = true};
+const RAM_PLAN::REGISTERS WHILE_NOT_WRITING = {.exist = true, .enable = RAM_PLAN::NOT_WRITING};
+
+const CASE ACCEPTED[] = {
+    {"Simple", "DUAL_PORT", SIMPLE},
+    {"SmallButAskedFor",
+     "DUAL_PORT",
+     {.a = {.output = PLAIN}, .block_type = CDB_RAM_BLOCK_M20K},
+     MODERN,
+     option(ACF_ANY_RAM_SIZE, 0)},
+    {"OneAddressOldData", "SINGLE_PORT", {.a = {.reads_at = 0, .output = PLAIN}}, OLDER},
+    {"OneAddressButNoOldData", "DUAL_PORT", {.a = {.reads_at = 0, .output = PLAIN}}},
+    {"OwnPassThrough", "SINGLE_PORT", {.a = BYPASSED}},
+    {"OwnPassThroughOfDelayedData", "SINGLE_PORT", {.a = BYPASSED, .behavior = behaving(DELAYED)}},
+    {"OwnAndOutputRegisters",
+     "DUAL_PORT",
+     {.a = {.address = PLAIN, .address_in_gate = true, .output = PLAIN}}},
+    {"OutputOnOtherClock",
+     "DUAL_PORT",
+     {.a = {.address = PLAIN, .output = ON_CLOCK_1}, .behavior = behaving(FREE)}},
+    {"Rom",
+     "ROM",
+     {.a = {.writes = false, .read_wider = 1, .address = PLAIN, .output = ENABLED}, .contents_wider = 0}},
+    {"RomWithoutWriteClock",
+     "ROM",
+     {.a = {.output = PLAIN}, .contents_wider = 0},
+     MODERN,
+     grounded(DB_PORT_A_WRITE_CLOCK)},
+    {"Mlab", "MLAB", {.a = {.output = CLEARED}, .block_type = MLAB}},
+    {"MlabWithoutCheck", "MLAB", {.block_type = MLAB}, MODERN, give_up_behavior},
+    {"MlabSwitchedOff",
+     "DUAL_PORT",
+     {.a = {.output = PLAIN}, .block_type = MLAB},
+     MODERN,
+     setting("opt_disable_mlab_inference", "on")},
+    {"TwoPorts", "BIDIR_DUAL_PORT", two_ports(behaving(NEW, NEW))},
+    {"TwoPortsBehindAddresses", "BIDIR_DUAL_PORT",
+     two_ports(behaving(NEW), {.address = PLAIN}, {.address = PLAIN, .output = ENABLED})},
+    {"TwoPortsThatReadOrWrite", "BIDIR_DUAL_PORT",
+     two_ports(behaving(OLD), {.output = WHILE_NOT_WRITING}, {.output = WHILE_NOT_WRITING})},
+    {"TwoWritersOneReader", "BIDIR_DUAL_PORT", two_ports(behaving(OLD, OLD), {.reads = false}), OLDER},
+    {"TwoPortsOwnPassThrough", "BIDIR_DUAL_PORT", two_ports(behaving(OLD), BYPASSED, BYPASSED)},
+    {"CrossedPorts",
+     "BIDIR_DUAL_PORT",
+     {.a = {.reads_at = 1, .output = PLAIN},
+      .b = {.reads_at = 0, .output = PLAIN},
+      .behavior = behaving(FREE, NEW)}},
+    {"FourAddresses",
+     "QUAD_PORT",
+     {.a = {.output = PLAIN}, .b = {.output = PLAIN}, .behavior = behaving(FREE)}},
+    {"OnlyPortB",
+     "DUAL_PORT",
+     {.a = {.writes = false, .reads = false},
+      .b = {.write_wider = 1, .read_wider = 2, .output = PLAIN},
+      .behavior = {{{FREE, FREE}, {FREE, NEW}}},
+      .contents_wider = 0}},
+    {"AReadsWhatBWrites",
+     "DUAL_PORT",
+     {.a = {.writes = false, .output = PLAIN},
+      .b = {.reads = false, .write_wider = 1},
+      .behavior = behaving(FREE, NEW)}},
+    {"BReadsWhatAWrites", "DUAL_PORT", {.a = {.reads = false}, .b = {.writes = false, .output = PLAIN}}},
+    {"TwoReaders", "DUAL_PORT DUAL_PORT", two_readers({.output = PLAIN})},
+    {"OneReaderLeft", "DUAL_PORT 276007", two_readers({})},
+    {"OneReaderNotInMlab", "MLAB DUAL_PORT", two_readers({.output = PLAIN}, MLAB)},
+    {"NoSecondTry", "MLAB 276009", two_readers({.output = PLAIN}, MLAB), MODERN,
+     setting("opt_ram_retry_rejected_mlab", "off")},
+    // The user's multiplexers stay outside, and with them the registers.
+    {"PassThroughOfAllBytes",
+     "276007",
+     {.width = 16, .a = {.byte_enables = 2, .reads_at = 0, .output = PLAIN, .own_pass_through = true}}},
+    {"PassThroughAtOtherAddress", "276007", {.a = {.output = PLAIN, .own_pass_through = true}}},
+    {"PassThroughOfNewData",
+     "276007",
+     {.a = BYPASSED, .behavior = behaving(NEW)},
+     MODERN,
+     [](RAM_DESIGN&, GATE*) { KHD_ROOT::get()->set_refuses_bypass(true); }},
+};
+
+class RamGate : public testing::TestWithParam<CASE> {};
+
+TEST_P(RamGate, BecomesWhatItCanAndWorksAsBefore) {
+    const CASE& c = GetParam();
+    RAM_DESIGN d(c.family);
+    GATE* gate = c.plan.build(d);
+    if (c.change) c.change(d, gate);
+    EXPECT_EQ(infer_outcome(d), c.outcome);
+    EXPECT_EQ(count_gates(d, CDB_SGATE_SYNCHRONOUS_RAM_ENUM), 0);
+    // The simulator does not know that the user has given up what is read during a write.
+    if (!gate->get_no_rw_check()) {
+        EXPECT_EQ(d.difference(), "");
+    }
+}
+
+const auto BY_NAME = [](const auto& info) { return std::string(info.param.name); };
+INSTANTIATE_TEST_SUITE_P(Refused, RamGate, testing::ValuesIn(REFUSED), BY_NAME);
+INSTANTIATE_TEST_SUITE_P(Accepted, RamGate, testing::ValuesIn(ACCEPTED), BY_NAME);
+
+TEST(RamGateRefusal, OfAFileInAFamilyThatTakesNone) {
+    RAM_DESIGN d(DEV_FAMILY_ULVIN_34);
+    d.set_contents(SIMPLE.build(d), [](unsigned, unsigned) { return false; });
+    EXPECT_EQ(infer_outcome(d), "276013");
+}
+
+TEST(RamGateRefusal, OfTwoWriteClocksInAFamilyWithOneFailsSynthesis) {
+    RAM_DESIGN d;
+    two_ports(behaving(FREE), {.output = PLAIN}, {.write_clock = 1, .output = ON_CLOCK_1}).build(d);
+    EXPECT_EQ(infer_outcome(d), "");
+    EXPECT_THAT(d.message_ids(), ElementsAre(276001));
+}
+
+TEST(RamGateRefusal, WaitsForTheHostThatKeepsCandidates) {
+    RAM_DESIGN d;
+    RAM_PLAN().build(d, "u|first")->get_instance_name()->set_location(new MSG_TEXT_LOCATION_SCHEMA("u.v", 7));
+    SIMPLE.build(d, "good");
+    RAM_PLAN{.a = {.writes = false}}.build(d, "second");
+    d.recognize();
+    d.recognize();  // takes no gate twice, and forgets the first run's messages
+    EXPECT_EQ(d.candidates.size(), 1u);
+    EXPECT_THAT(d.message_ids(), ElementsAre());
+
+    opt_report_uninferred_rams(*d.inferencer.get_uninferred_ram_msg_list());
+    const MSG_SINK::ENTRY& summary = d.posted.entries().back();
+    EXPECT_EQ(summary.text, "Found 2 instances of uninferred RAM logic");
+    ASSERT_EQ(summary.sub_messages.size(), 2u);
+    EXPECT_EQ(summary.sub_messages[0].text,
+              "RAM logic \"u|first\" is uninferred due to asynchronous read logic");
+    EXPECT_EQ(summary.sub_messages[0].line, 7);
+    EXPECT_THAT(summary.sub_messages[1].text, HasSubstr("\"second\""));
+}
+
+TEST(RamGateRefusal, IsTracedWhenItHasNoMessage) {
+    cfg_set_value("opt_ram_verbose", "on");
+    cfg_set_value("msg_debug_level", "2");
+    RAM_DESIGN d(OLDER);
+    two_ports(behaving(OLD), {.output = PLAIN}, {.write_clock = 1, .output = ON_CLOCK_1})
+        .build(d)
+        ->get_instance_name()
+        ->set_option(ACF_STRICT_RAM_RECOGNITION, 1);
+    d.recognize();
+    EXPECT_THAT(
+        d.posted.take_texts(),
+        testing::IsSupersetOf({"___Converting SYNC RAM mem to Megafunction",
+                               "read b during write a behavior = don't care", "Strict RAM recognition is on",
+                               "Rejected because we on b is NOT gnd and splitting is allowed.",
+                               "RAM mem uninferred because STRICT_RAM_RECOGNITION is ON"}));
+}
+
+TEST(RamGateCounters, TellGatesFromBanksAndLogic) {
+    RAM_DESIGN d;
+    SIMPLE.build(d, "block");
+    RAM_PLAN{.a = {.output = PLAIN}, .block_type = MLAB}.build(d, "mlab");
+    RAM_PLAN{.a = {.output = PLAIN}, .is_register_bank = true}.build(d, "bank");
+    RAM_PLAN().build(d, "logic");
+    d.inferencer.reset_numbers_of_ram_blocks_created(40, 70);
+    d.infer();
+    EXPECT_EQ(d.inferencer.get_vrfx_ram_blocks_created(), 42);
+    EXPECT_EQ(d.inferencer.get_rtl_ram_blocks_created(), 71);
+    EXPECT_EQ(d.inferencer.get_vrfx_ram_blocks_converted(), 1);
+}
+
+// Which of two kinds of register becomes the read register, and whether the other one goes into the block too.
+TEST(RamReadRegister, IsTheOneThatNeedsLeastLogic) {
+    const struct {
+        RAM_PLAN::REGISTERS address, output;
+        CDB_RAM_READ_DURING_WRITE_BEHAVIOR behavior;
+        const char* choice;
+    } CASES[] = {{PLAIN, PLAIN, OLD, "output"},      {PLAIN, PLAIN, FREE, "both"},
+                 {PLAIN, PLAIN, NEW, "address"},     {PLAIN, PLAIN, DELAYED, "address"},
+                 {PLAIN, ENABLED, OLD, "output"},    {PLAIN, ON_CLOCK_1, OLD, "address"},
+                 {ON_CLOCK_1, PLAIN, NEW, "output"}, {ON_CLOCK_1, ON_CLOCK_1, OLD, "address"},
+                 {CLEARED, PLAIN, FREE, "output"},   {CLEARED, ON_CLOCK_1, OLD, "address"},
+                 {PLAIN, CLEARED, FREE, "address"}};
+    for (const auto& c : CASES) {
+        RAM_DESIGN d;
+        const RAM_PLAN plan = {.a = {.address = c.address, .output = c.output},
+                               .behavior = behaving(c.behavior)};
+        plan.build(d);
+        d.recognize();
+        const OPT_RAM_CANDIDATE& ram = d.candidate();
+        const char* choice = ram.m_use_data_out_dffs_as_read_address_dffs        ? "output"
+                             : ram.m_data_out_a_dff_signals.is_clock_connected() ? "both"
+                                                                                 : "address";
+        EXPECT_STREQ(choice, c.choice) << plan.describe();
+    }
+}
+
+// Registers behind a simple dual port, each made by the function from its bit of the read data.
+std::string infer_with_outputs(
+    const std::function<GATE_SIGNAL(RAM_DESIGN&, GATE_SIGNAL data, GATE_SIGNAL clock, int bit)>& add) {
+    RAM_DESIGN d;
+    const GATE_SIGNAL clock = d.input("clk");
+    const GATE_BUS data = GATE_DESIGN::read_data(
+        d.ram("mem", {d.inputs("wa", 3), d.inputs("d", 2), d.input("we"), clock, d.inputs("ra", 3), 2}));
+    d.inputs("x", 2);
+    d.outputs("q", {add(d, data[0], clock, 0), add(d, data[1], clock, 1)});
+    const std::string outcome = infer_outcome(d);
+    return outcome + d.difference();
+}
+
+TEST(RamOutputRegisters, MustAllTakeTheirBitAloneAndAlike) {
+    auto x = [](RAM_DESIGN& d, int i) { return GATE_SIGNAL(find_gate(d, "x[" + std::to_string(i) + "]")); };
+    auto name = [](int bit) { return "r" + std::to_string(bit); };
+    EXPECT_EQ(
+        infer_with_outputs([&](auto& d, auto data, auto clock, int bit) {
+            return d.reg(name(bit), data, {clock, d.and_gate({x(d, 0), x(d, 1)})});  // copies of one enable
+        }),
+        "DUAL_PORT");
+    EXPECT_EQ(infer_with_outputs([&](auto& d, auto data, auto clock, int bit) {
+                  return d.reg(name(bit), data, {clock, d.and_gate({x(d, 0), x(d, bit)})});
+              }),
+              "276007");
+    EXPECT_EQ(infer_with_outputs([&](auto& d, auto data, auto clock, int bit) {
+                  return d.reg(name(bit), bit ? !data : data, {clock});
+              }),
+              "276007");
+    EXPECT_EQ(infer_with_outputs([&](auto& d, auto data, auto clock, int bit) {
+                  return d.xor_gate({d.reg(name(bit), data, {clock}), data});
+              }),
+              "276007");
+}
+
+TEST(RamAddressRegisters, ThatFeedSomeGateTwiceAreLeftAloneWhenBehaviorIsFree) {
+    for (const auto& [behavior, outcome] : {std::pair(OLD, "DUAL_PORT"), {FREE, "276007"}}) {
+        RAM_DESIGN d;
+        RAM_PLAN{.a = {.address = PLAIN}, .behavior = behaving(behavior)}.build(d);
+        const GATE_SIGNAL bit = find_gate(d, "address_a[0]");
+        d.output("y", d.and_gate({bit, bit}));
+        EXPECT_EQ(infer_outcome(d), outcome);
+    }
+}
+
+// Both ports of a true dual port show what they write, and hold their output while they are not enabled.
+class EnabledPassThrough : public testing::TestWithParam<std::tuple<bool, bool>> {};
+
+TEST_P(EnabledPassThrough, BecomesAReadEnableUnlessThereIsASecondOne) {
+    const auto [has_three_muxes, is_spoilt] = GetParam();
+    RAM_DESIGN d;
+    const GATE_SIGNAL clock = d.input("clk");
+    const std::string names[] = {"a", "b"};
+    GATE_RAM_PORT ports[2];
+    GATE_SIGNAL enables[2], writes[2];
+    for (int p : {0, 1}) {
+        // Each port has a half of the words, so that they never write the same.
+        GATE_BUS address = d.inputs("address_" + names[p], 2);
+        address.push_back(GATE_SIGNAL::constant(p));
+        enables[p] = d.input("en_" + names[p]);
+        writes[p] = d.input("w_" + names[p]);
+        const GATE_SIGNAL we = has_three_muxes ? d.reg("we_" + names[p], writes[p], {clock})
+                                               : d.mux(enables[p], GATE_SIGNAL::gnd(), writes[p]);
+        ports[p] = {address, d.inputs("d_" + names[p], 2), we, clock, address, 2};
+    }
+    GATE* gate = d.ram("mem", ports[0], ports[1]);
+    const GATE_SIGNAL other_enable = is_spoilt ? d.input("other") : GATE_SIGNAL();
+    for (CDB_RAM_PORT_ENUM p : {CDB_RAM_PORT_A, CDB_RAM_PORT_B}) {
+        gate->set_read_during_write(p, CDB_RAM_PORT_ENUM(1 - p), FREE);
+        const GATE_BUS read = GATE_DESIGN::read_data(gate, p), &written = ports[p].write_data;
+        const GATE_BUS q = d.regs("r_" + names[p], written,
+                                  {clock, has_three_muxes || is_spoilt ? other_enable : enables[p]});
+        for (int bit : {0, 1}) {
+            GATE_DESIGN::connect(q[bit], CDB_SGATE_DFF::DATA,
+                                 has_three_muxes
+                                     ? d.mux(ports[p].write_enable, d.mux(enables[p], q[bit], read[bit]),
+                                             d.mux(enables[p], q[bit], written[bit]))
+                                     : d.mux(writes[p], read[bit], written[bit]));
+        }
+        d.outputs("q_" + names[p], q);
+    }
+    EXPECT_EQ(infer_outcome(d), is_spoilt ? "276007" : "BIDIR_DUAL_PORT");
+    EXPECT_EQ(d.difference(), "");
+}
+INSTANTIATE_TEST_SUITE_P(, EnabledPassThrough, testing::Combine(testing::Bool(), testing::Bool()));
+
+}  // namespace

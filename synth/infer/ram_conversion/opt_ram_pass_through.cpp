@@ -93,8 +93,12 @@ public:
             m_write_width > m_read_width ? select_read_data_from_wider_write_data() : get_write_data();
         const INFER_BUS selects = get_init_for_selects(get_enables_for_bits(hit));
         for (size_t bit = 0; bit < m_read_width; ++bit) {
-            if (!m_read.data[bit]) continue;
-            m_make.mux_behind(m_read.data[bit], selects[bit], data[bit]);
+            if (m_read.data[bit]) {
+                m_make.mux_behind(m_read.data[bit], selects[bit], data[bit]);
+            } else if (m_write_width < m_read_width) {
+                infer_msg_debug(
+                    "select_read_data_from_smaller_write_data data_index = %zu, cannot adopt fanouts", bit);
+            }
         }
     }
 

@@ -233,7 +233,8 @@ private:
             const unsigned place = n % width * depth + n / width;
             bits.assign(place, place, n >= zeros && (n * 0x9E3779B1u + 0x80000000u) >> 31);
         }
-        const std::string file = gen_get_project_dir_path() + "/" + std::to_string(gate->get_id()) + ".mif";
+        const std::string file =
+            gen_get_project_dir_path() + "/" + std::to_string(m_design.gate_count()) + ".mif";
         sutil_write_mif(file, width, depth, bits);
         gate->set_mif_filename(file);
     }

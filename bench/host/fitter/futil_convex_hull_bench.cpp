@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "host/fitter/futil_convex_hull.h"
+#include "host/samples/atom_design.h"
 
 namespace {
 
@@ -18,5 +19,21 @@ void get_centroid(benchmark::State& state) {
     }
 }
 BENCHMARK(get_centroid)->Arg(10)->Arg(50)->Arg(200);
+
+// The hundred best points for a LUT with near neighbours, on a device of so many grid points each way.
+void get_next_points(benchmark::State& state) {
+    ATOM_DESIGN design;
+    const FITTER_HOST host(design.facade(), design.utility(), int(state.range(0)), int(state.range(0)));
+    for (auto _ : state) {
+        FUTIL_CONVEX_HULL hull(40, 50);
+        for (int i = 0; i < 8; ++i) {
+            (i % 2 ? hull.first : hull.second).add_node((10 + i * 3 % 7) * 40.0, (10 + i) * 50.0, -i * 70);
+        }
+        int x = -1, y = -1;
+        for (int i = 0; i < 100; ++i) hull.get_next_point(&x, &y);
+        benchmark::DoNotOptimize(x + y);
+    }
+}
+BENCHMARK(get_next_points)->Arg(30)->Arg(300);
 
 }  // namespace

@@ -67,7 +67,7 @@ protected:
     std::vector<std::pair<int, int>> convert() {
         if (!KORA_DESIGN::Get()) begin();
         DEBUG_LINES debug;
-        gain = run<KORA_SHIFTREG>();
+        run<KORA_SHIFTREG>();
         lines = debug.take();
         std::vector<std::pair<int, int>> buses;
         for (const std::string& line : lines) {
@@ -81,7 +81,6 @@ protected:
 
     ATOM_CONTROLS controls;
     std::vector<std::string> lines;
-    int gain = 0;
 
 private:
     int m_chains = 0;
@@ -250,13 +249,25 @@ TEST_F(Shiftreg, TheLutramTakesOverClockEnableAndPlace) {
     EXPECT_TRUE(KORA_DESIGN::is_global_signal(lutram->get_input_term_by_type(DB_CLK1)));
     const CDB_ATOM_NODE* datain = driver_of(lutram, DB_PORTA_DATAIN);
     EXPECT_EQ(driver_of(datain), dffs.front());
-    EXPECT_TRUE(KORA_DESIGN::is_tepa_reg(datain));
     EXPECT_STREQ(A2C_INTERFACE::get_instance()
                      ->get_atom_metadata(datain->get_id(), KSYM::use("RETIMER_NO_TOUCH", 4))
                      ->get_text(),
                  "LOCKED");
     begin(KORA_POST_QUENCH);
     gain_of([] {});
+}
+
+TEST_F(Shiftreg, OneFamilyLocksTheDataInRegistersUnlessEmulationWantsThemFree) {
+    set("use_ale_ff_for_lutram_datain_in_emulation_flow", "on");
+    for (const auto& [family, emulates, locks] :
+         {std::tuple(DEV_FAMILY_ZANDOR, false, false), std::tuple(DEV_FAMILY_TESKA, false, true),
+          std::tuple(DEV_FAMILY_TESKA, true, false)}) {
+        start(family);
+        if (emulates) options()->set_option(ACF_EMULATION_LOCKS, false);
+        CDB_ATOM_NODE* load = inverter({20, 20}, chain({33}).back());
+        convert();
+        EXPECT_EQ(KORA_DESIGN::is_tepa_reg(driver_of(driver_of(load, DB_DATAA), DB_PORTA_DATAIN)), locks);
+    }
 }
 
 TEST_F(Shiftreg, AChainMayEnableItself) {
@@ -317,10 +328,13 @@ TEST_F(Shiftreg, RegistersStayToBridgeLongWires) {
 TEST_F(Shiftreg, ABusWithoutTimeStays) {
     set("kora_shift_reg_placement_aware_extra_regs", "");
     set("kora_shift_reg_min_register_num", "8");
-    const ATOMS dffs = chain({30});
-    begin();
-    KORA_DESIGN::Get()->m_tdb_api->set_fdi(10, 10, 10, 10, -5000);
-    EXPECT_THAT(convert(), IsEmpty());
+    for (const int wire : {200, 0, -200}) {
+        start();
+        chain({30});
+        begin();
+        KORA_DESIGN::Get()->m_tdb_api->set_fdi(10, 10, 10, 10, wire);
+        EXPECT_EQ(convert().empty(), wire <= 0) << wire;
+    }
 }
 
 // Trees of segments with mixed lengths and controls: candidates overlap, feed each other and enable each other.

@@ -150,11 +150,21 @@ static const CDB_SGATE_OTERM* get_write_enable_source(CDB_SGATE_NODE* first_word
     return nullptr;
 }
 
+// Null when the address is constant.
+static const CDB_SGATE_ITERM* get_first_driven_select(CDB_SGATE_OPERATOR* mux) {
+    for (int i = 0; const CDB_SGATE_ITERM* bit = mux->get_port(OPERATOR_SELECT_PORT)->get_iterm(i); ++i) {
+        if (bit->get_source()) return bit;
+    }
+    return nullptr;
+}
+
 void OPT_RAM_INFERENCE::group_muxes_on(const CDB_SGATE_OTERM* select) {
     std::unordered_map<const CDB_SGATE_OTERM*, MUXES*> by_write_enable;
     for (unsigned i = 0; i < select->get_fanout_count(); ++i) {
-        CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(select->get_fanout(i)->get_my_node());
-        CDB_SGATE_NODE* first_word = mux ? infer_get_neighbour_registers(mux).first_word : nullptr;
+        const CDB_SGATE_ITERM* load = select->get_fanout(i);
+        CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(load->get_my_node());
+        if (!mux || load != get_first_driven_select(mux)) continue;
+        CDB_SGATE_NODE* first_word = infer_get_neighbour_registers(mux).first_word;
         if (!first_word) continue;
         MUXES*& group = by_write_enable[get_write_enable_source(first_word)];
         if (!group) group = &m_mux_groups.emplace_back();
@@ -164,10 +174,9 @@ void OPT_RAM_INFERENCE::group_muxes_on(const CDB_SGATE_OTERM* select) {
 }
 
 void OPT_RAM_INFERENCE::find_more_ram_outputs(RAM& ram) {
-    const RAM_ITERMS& address = ram.m_read[PORT_A].address.iterm_vec;
-    const auto driven = std::ranges::find_if(address, &CDB_SGATE_ITERM::get_source);
-    if (driven == address.end()) return;
-    if (!m_group_of_mux.contains(ram.m_mux_operator)) group_muxes_on((*driven)->get_source());
+    const CDB_SGATE_ITERM* select = get_first_driven_select(ram.m_mux_operator);
+    if (!select) return;
+    if (!m_group_of_mux.contains(ram.m_mux_operator)) group_muxes_on(select->get_source());
     for (CDB_SGATE_OPERATOR* mux : *m_group_of_mux.at(ram.m_mux_operator)) {
         if (!m_visited_muxes.contains(mux)) find_ram_slice_from_mux(ram, mux);
     }

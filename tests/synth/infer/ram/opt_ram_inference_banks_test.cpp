@@ -123,6 +123,15 @@ TEST(RegisterBank, ThatSharesItsReadAddressIsARamOfItsOwn) {
     EXPECT_EQ(infer_widths(d), "3 3");
 }
 
+TEST(RegisterBank, StaysWholeWhenOneOfItsBitsAddressesAnother) {
+    RAM_DESIGN d;
+    BANK first(d, false, "a_"), second(d, false, "b_");
+    first.address[0] = second.columns[0][1];
+    first.finish();
+    second.finish();
+    EXPECT_EQ(infer_widths(d), "3 3");
+}
+
 TEST(RegisterBank, FollowsTheUsersWishes) {
     static constexpr auto set = [](RAM_DESIGN& d, const char* name, ACF_VARIABLE_TYPE_ENUM option,
                                    int value) {

@@ -68,6 +68,9 @@ public:
     int get_n_regs_of_min_break() const override;
     bool can_break_for_timing() const override { return get_n_regs_of_min_break() < get_n_bits(); }
     void break_for_timing() override;
+    // For one tap: is a depth break better than giving up the most critical chains? The advanced rule also looks at
+    // the other critical ones, and at the registers available.
+    bool should_do_for_depth_breaking(int most, int critical, int n_available, bool advanced) const;
     // Makes the best break that the registers allow, and deducts them; false when there is none. `keep` is false
     // when all that is left must go to registers.
     bool try_heuristic_config_and_update_ndffs(int& n_regs_available, bool& keep, OPT_CANDIDATES& candidates,
@@ -119,6 +122,7 @@ private:
     // Which break
     bool has_depth_to_spare() const;
     bool prefers_depth_break(int n_chains) const;
+    bool is_depth_break_advisable(int n_critical_bits, int n_available) const;
     WIDTH_BREAK get_most_critical_break() const;
     bool can_do_for_depth_breaking(int n_regs) const;
     bool can_do_for_depth_breaking_incl_multi_tap(int n_available) const;

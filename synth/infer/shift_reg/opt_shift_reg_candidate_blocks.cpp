@@ -100,8 +100,9 @@ int OPT_SHIFT_REG_CANDIDATE::get_n_regs_of_last_block() const {
 }
 
 bool OPT_SHIFT_REG_CANDIDATE::wants_depth_break_for_speed(int n_regs) const {
-    const bool by_depth =
-        can_do_for_depth_breaking(n_regs) && prefers_depth_break(n_regs / get_tap_distance());
+    const int n_chains = n_regs / (get_number_of_taps() * get_tap_distance());
+    const bool by_depth = can_do_for_depth_breaking(n_regs) &&
+                          should_do_for_depth_breaking(n_chains, n_chains, n_regs, /*advanced=*/false);
     if (m_verbose) infer_msg_debug(by_depth ? "  Will do depth breaking" : "  Will do width breaking");
     return by_depth;
 }

@@ -28,6 +28,21 @@ bool OPT_SHIFT_REG_CANDIDATE::prefers_depth_break(int n_chains) const {
     return n_chains == get_shift_reg_width() || 2 * get_shift_reg_width() < n_chains * get_tap_distance();
 }
 
+// The advanced rule: only when more than 90 % of the chains are critical, and giving those up is not cheap.
+bool OPT_SHIFT_REG_CANDIDATE::is_depth_break_advisable(int n_critical_bits, int n_available) const {
+    const int regs_by_width = n_critical_bits * get_number_of_taps() * get_tap_distance();
+    const bool is_cheap_by_width =
+        get_tap_distance() <= SHALLOW_DISTANCE && regs_by_width <= std::min(n_available, FEW_REGISTERS);
+    return 10 * n_critical_bits > 9 * get_shift_reg_width() && !is_cheap_by_width;
+}
+
+bool OPT_SHIFT_REG_CANDIDATE::should_do_for_depth_breaking(int most, int critical, int n_available,
+                                                           bool advanced) const {
+    INFER_ASSERT(get_number_of_taps() == 1);
+    if (!advanced || !cfg_is_on("opt_ram_advanced_time_breaking_old", true)) return prefers_depth_break(most);
+    return is_depth_break_advisable(critical, n_available);
+}
+
 bool OPT_SHIFT_REG_CANDIDATE::can_do_for_depth_breaking(int n_regs) const {
     const int width = get_shift_reg_width();
     return 2 * width <= n_regs && get_number_of_taps() == 1 && has_depth_to_spare() &&
@@ -168,14 +183,9 @@ bool OPT_SHIFT_REG_CANDIDATE::can_do_for_depth_breaking_incl_multi_tap(int n_ava
 
 bool OPT_SHIFT_REG_CANDIDATE::should_do_for_depth_breaking_incl_multi_tap(const CRITICAL_BITS& bits,
                                                                           int n_available) const {
-    const int regs_by_width = bits.timing * get_number_of_taps() * get_tap_distance();
-    bool should_do = 2 * get_data_width() < regs_by_width;
-    if (cfg_is_on("opt_ram_advanced_time_breaking", false)) {
-        const bool nearly_all_critical = 10 * bits.timing > 9 * get_shift_reg_width();
-        const bool is_cheap_by_width =
-            get_tap_distance() <= SHALLOW_DISTANCE && regs_by_width <= std::min(n_available, FEW_REGISTERS);
-        should_do = nearly_all_critical && !is_cheap_by_width;
-    }
+    const bool should_do = cfg_is_on("opt_ram_advanced_time_breaking", false)
+                               ? is_depth_break_advisable(bits.timing, n_available)
+                               : 2 * get_shift_reg_width() < bits.timing * get_tap_distance();
     if (m_tds_verbose) {
         infer_msg_debug("Depth (%s-tap): should do = %s.", single_or_multi(get_number_of_taps()),
                         yes_no(should_do));

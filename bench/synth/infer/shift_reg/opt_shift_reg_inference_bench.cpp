@@ -1,0 +1,55 @@
+#include "synth/infer/shift_reg/opt_shift_reg_inference.h"
+
+#include "bench/synth/infer/inference_bench.h"
+#include "host/synth/ssc_timing.h"
+
+namespace {
+
+void infer_shift_registers(benchmark::State& state, void (*build)(GATE_DESIGN&, size_t)) {
+    time_inference(state, DEV_FAMILY_MORPA, build, [](const INFER_CONTEXT& c) {
+        OPT_SHIFT_REG_INFERENCE inference;
+        inference.recognize_shift_registers(c.elab_info, c.netlist, c.facade, c.hierarchy, c.family_info,
+                                            c.messages,
+                                            /*honour_critical_clock=*/true, /*no_timing=*/false);
+    });
+}
+
+// A hundred gates each: 10,000 chains in a million.
+void add_chains(GATE_DESIGN& d, size_t gates, const std::string& separator, GATE_SIGNAL clock) {
+    for (int i = 0; d.gate_count() < gates; ++i) {
+        const std::string name = "u" + std::to_string(i) + separator;
+        d.output(name + "y", d.reg_chain(name + "r", d.input(name + "d"), 98, {clock}).back());
+    }
+}
+
+// Alike, but each in a hierarchy of its own.
+void separate_chains(GATE_DESIGN& d, size_t gates) {
+    add_chains(d, gates, "|", d.input("clock"));
+}
+BENCHMARK_CAPTURE(infer_shift_registers, separate, separate_chains)->Apply(up_to_a_million);
+
+void one_timed_bus(GATE_DESIGN& d, size_t gates) {
+    const GATE_SIGNAL clock = d.input("clock");
+    sutil_set_clock_period(clock.driver(), 5000);
+    add_chains(d, gates, "_", clock);
+}
+BENCHMARK_CAPTURE(infer_shift_registers, timed_bus, one_timed_bus)->Apply(up_to_a_million);
+
+void one_long_chain(GATE_DESIGN& d, size_t gates) {
+    d.output("y", d.reg_chain("r", d.input("d"), gates, {d.input("clock")}).back());
+}
+BENCHMARK_CAPTURE(infer_shift_registers, long, one_long_chain)->Apply(up_to_a_million);
+
+// Runs of 4 and 8 in turn: the estimate from each of them reaches to the end.
+void uneven_taps(GATE_DESIGN& d, size_t gates) {
+    const GATE_SIGNAL clock = d.input("clock"), other_clock = d.input("other_clock");
+    GATE_SIGNAL data = d.input("d");
+    for (int i = 0; d.gate_count() < gates; ++i) {
+        const std::string name = "r" + std::to_string(i);
+        data = d.reg_chain(name, data, i % 2 ? 8 : 4, {clock}).back();
+        d.output(name + "_y", d.reg(name + "_tap", data, {other_clock}));
+    }
+}
+BENCHMARK_CAPTURE(infer_shift_registers, uneven_taps, uneven_taps)->Apply(up_to_a_million);
+
+}  // namespace

@@ -55,6 +55,7 @@ TEST(RamPassThrough, KeepsTheFunctionWithFewRegisters) {
     for (const auto& c : CASES) {
         SCOPED_TRACE(c.what);
         RAM_DESIGN d(c.family);
+        d.cycles = 6000;  // two ports seldom meet in one byte
         c.plan.build(d);
         d.infer();
         EXPECT_EQ(d.message_ids(), (std::vector<unsigned>{PASS_THROUGH, INFERRED}));

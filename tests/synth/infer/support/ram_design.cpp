@@ -93,5 +93,5 @@ std::string RAM_DESIGN::difference(bool sees_writes_at_once) {
     GATE_BLOCKS changed = warnings.find_changed(netlist());
     const GATE_BLOCKS unsure = warnings.find_unsure(netlist());
     if (sees_writes_at_once) changed.insert(changed.end(), unsure.begin(), unsure.end());
-    return find_difference(*before, netlist(), /*cycles=*/1600, /*settling_cycles=*/0, changed, unsure);
+    return find_difference(*before, netlist(), cycles, /*settling_cycles=*/0, changed, unsure);
 }

@@ -39,6 +39,7 @@ public:
     OPT_CANDIDATES candidates;
     POSTED_MESSAGES posted;
     std::optional<GATE_SIMULATOR> before;
+    int cycles = 1600;  // of a comparison
 
 private:
     RDB_REPORT m_report;

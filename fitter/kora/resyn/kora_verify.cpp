@@ -1,5 +1,6 @@
 #include "fitter/kora/h/kora_verify.h"
 
+#include <algorithm>
 #include <ranges>
 
 #include "fitter/kora/h/kora_msg.h"
@@ -40,7 +41,10 @@ bool KORA_VERIFY::are_equal(const std::vector<CDB_ATOM_NODE*>& old_nodes,
     const BDD_KBDD fn1 = get_function(vars, old_nodes, label("ROOT NODE"), label("EXPAND NODE"));
     const BDD_KBDD fn2 =
         get_function(vars, std::views::reverse(new_nodes), label("NEW LUT"), label("NEW LUT"));
-    if (fn1 != fn2) {
+    // A wrong bit in a mask that reads an open pin would hide behind the pin's other value.
+    const bool is_readable = !KORA_VARS::is_plain_lut(old_nodes.front()) ||
+                             std::ranges::all_of(new_nodes, KORA_VARS::is_plain_lut);
+    if (fn1 != fn2 || !is_readable) {
         kora_msg_debug("Verification FAILED");
         kora_msg_debug("fn1 support:");
         vars.show_support(fn1);

@@ -95,7 +95,9 @@ TEST_F(KORA_SOLN_TEST, one_wrong_entry_of_a_table_ends_the_process) {
         const auto soln = make_solution(get_mask(entry));
         EXPECT_DEATH(soln->implement(), "kora_verify.cpp, [0-9]+: ret") << entry;
     }
-    EXPECT_DEATH(make_solution(/*flipped_bits=*/2)->implement(), "ret");
+    // Single bits too, of which the table's open pins choose one.
+    for (const int bit : {0, 1, 2, 3, 60, 61, 62, 63})
+        EXPECT_DEATH(make_solution(1ull << bit)->implement(), ": ret") << bit;
     EXPECT_FALSE(KORA_VERIFY(0).verify({}, {root}));
 }
 

@@ -5,6 +5,7 @@
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 
+#include <chrono>
 #include <climits>
 
 #include "fitter/kora/h/kora_msg.h"
@@ -41,14 +42,25 @@ int KORA_ALGORITHM_BASE::Postlude() {
 
 void KORA_ALGORITHM_BASE::KoraParallelTask(std::function<void(size_t, int, bool)> body, size_t n, int a,
                                            bool b) {
+    // Starting and ending workers takes longer than most loops do: they join only one that proves long.
+    constexpr auto TIME_ALONE = std::chrono::milliseconds(10);
+    constexpr size_t INDICES_PER_LOOK = 8;  // at the clock
+    const auto deadline = std::chrono::steady_clock::now() + TIME_ALONE;
+    size_t next = 0;
+    while (next < n) {
+        body(next++, a, b);
+        if (m_num_threads > 1 && next % INDICES_PER_LOOK == 0 && std::chrono::steady_clock::now() > deadline)
+            break;
+    }
+    if (next == n) return;
+
     const auto run_range = [&](const tbb::blocked_range<size_t>& range) {
         for (size_t i = range.begin(); i != range.end(); ++i) body(i, a, b);
     };
-    const tbb::blocked_range<size_t> all(0, n);
-    if (n <= 1 || m_num_threads == 1) return run_range(all);
-
     tbb::task_scheduler_handle scheduler(tbb::attach{});
-    tbb::task_arena(m_num_threads).execute([&] { tbb::parallel_for(all, run_range); });
+    tbb::task_arena(m_num_threads).execute([&] {
+        tbb::parallel_for(tbb::blocked_range<size_t>(next, n), run_range);
+    });
     // Waits for the workers to end. That fails, harmlessly, while the host has work of its own for them.
     tbb::finalize(scheduler, std::nothrow);
 }

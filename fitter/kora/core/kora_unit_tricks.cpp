@@ -33,6 +33,17 @@ std::unique_ptr<KORA_SOLN_GENERATOR> make_tested_trick(const std::string& word) 
     return nullptr;
 }
 
+// Commands can make cells that are in no LAB, which the stage after quench does not reckon with.
+const CDB_ATOM_NODE* find_cell_without_lab() {
+    const KORA_DESIGN* design = KORA_DESIGN::Get();
+    if (design->m_strategy != KORA_POST_QUENCH) return nullptr;
+    for (CDB_ATOM_NODE* atom : design->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+        const bool is_used_cell = (atom->is_lcell_comb() || atom->is_ff()) && atom->has_fanout();
+        if (is_used_cell && design->GetAtomClusterID(atom, nullptr, nullptr) == -1) return atom;
+    }
+    return nullptr;
+}
+
 }  // namespace
 
 int KORA_UNIT::nextTokenMode() {
@@ -133,6 +144,10 @@ void KORA_UNIT::roll_one() {
 }
 
 void KORA_UNIT::run_retime() {
+    if (const CDB_ATOM_NODE* cell = find_cell_without_lab()) {
+        kora_msg_debug("Atom %s has no LAB in run_retime", KORA_DESIGN::get_name(cell).c_str());
+        return;
+    }
     const auto show_counts = [this] {
         int combs = 0, ffs = 0;
         count_atom_types(combs, ffs);

@@ -105,6 +105,27 @@ TEST(KORA_APPLY, sweeps_end_after_five_without_gain_however_many_gained_between)
     }
 }
 
+TEST(KORA_APPLY, the_bump_blacklist_lasts_for_one_run_of_passes) {
+    PATHS paths({-100});
+    const auto is_listed = [&] {
+        std::ostringstream attributes;
+        AMM_ATOM_MOD_MANAGER::get(false)->dump(attributes, paths.atom("f0"));
+        return attributes.str().find("bump_blacklist : 1") != std::string::npos;
+    };
+    for (const bool is_on : {true, false}) {
+        cfg_set_value("kora_use_bump_blacklist", is_on ? "on" : "off");
+        KORA_APPLY engine;
+        bool was_listed = false;
+        SCRIPTED_TRICK trick(paths);
+        trick.proposals = {
+            {"a0", {{.also = [&] { return engine.add_to_bump_blacklist(paths.atom("f0")), false; }}}},
+            {"q0", {{.also = [&] { return was_listed = is_listed(), false; }}}}};
+        engine.apply_crit_paths(&trick, nullptr);
+        EXPECT_EQ(was_listed, is_on);
+        EXPECT_FALSE(is_listed());
+    }
+}
+
 // With skews the worst slack is better than without. The first try must not take that for its own gain.
 TEST(KORA_APPLY_CRIT_PATHS, judges_by_timing_with_skews_from_the_first_try_on) {
     ATOM_DESIGN design;

@@ -57,14 +57,15 @@ protected:
 
 TEST_P(RANDOM_REBUILDS, give_the_same_value_for_every_input) {
     std::vector<CDB_ATOM_NODE*> roots;
-    while (roots.size() < 500) roots.push_back(add_cone(2 + roots.size() % 3, /*shares_tables=*/true));
+    const size_t cones = GetParam().stage == KORA_POST_QUENCH ? 200 : 500;  // legalising takes its time
+    while (roots.size() < cones) roots.push_back(add_cone(2 + roots.size() % 3, /*shares_tables=*/true));
     if (GetParam().setting) cfg_set_value(GetParam().setting, "on");
     begin(GetParam().stage);
     const std::vector<uint64_t> before = simulate_all_inputs();
     const FITTER_PLACEMENT_CHECK placement;
 
     KORA_RES trick(-1, GetParam().area_mode);
-    int rebuilt = 0;
+    size_t rebuilt = 0;
     for (CDB_ATOM_NODE* root : roots) {
         CDB_ATOM_OTERM* output = root->get_own_oterm();
         rebuilt +=
@@ -72,7 +73,7 @@ TEST_P(RANDOM_REBUILDS, give_the_same_value_for_every_input) {
                 ? KORA_APPLY().apply_one(&trick, output, output->get_first_fanout(CDB_TRAVERSE::LOCAL), false)
                 : rebuild(propose(trick, root));
     }
-    EXPECT_GT(rebuilt, 250);
+    EXPECT_GT(rebuilt, cones / 2);
     EXPECT_TRUE(simulate_all_inputs() == before);
     EXPECT_EQ(placement.find_fault(), "");
     get_wns();

@@ -229,7 +229,10 @@ bool KORA_BLEGAL::implement_slots(int lab, const KORA_SLOTS& slots, bool roll, b
     }
     KORA_TRIAL trial;
     move_into_slots(lab, curr_slots, slots);
-    for (CDB_ATOM_NODE* lut : luts) KORA_ROLLER::do_roll(lut);
+    for (CDB_ATOM_NODE* lut : luts) {
+        // An extended LUT keeps its pins, but may have lost the direct path to its register like any other.
+        if (!KORA_DESIGN::is_in_extended_mode(lut)) KORA_ROLLER::do_roll(lut);
+    }
     if (check && !check_timing()) return false;
     trial.keep();
     return true;
@@ -256,7 +259,7 @@ std::vector<CDB_ATOM_NODE*> KORA_BLEGAL::get_roll_vec(const KORA_SLOTS& current,
     std::vector<CDB_ATOM_NODE*> luts;
     for (int slot = 0; slot < m_bles_per_lab; slot += m_half_ale) {
         CDB_ATOM_NODE* lut = wanted[slot];
-        if (!lut || KORA_DESIGN::is_in_extended_mode(lut)) continue;
+        if (!lut) continue;
         const int old_slot = int(std::ranges::find(current, lut) - current.begin());
         const bool is_new = old_slot == m_bles_per_lab;
         if (is_new || current[get_sibling(old_slot)] != wanted[get_sibling(slot)]) luts.push_back(lut);

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 
+#include "fitter/kora/dup/kora_dup_soln.h"
 #include "fitter/kora/h/kora_apply.h"
 #include "fitter/kora/h/kora_bdup.h"
 #include "fitter/kora/h/kora_rdup.h"
@@ -322,6 +323,20 @@ TEST(Rdup, BySettingOnlyForRegistersOfMemoriesButEvenIfNotToBeTouched) {
         FITCC_ENV::s_env->get_atom_mod_drc()->forbid(s.driver, AMM_OP_MOVE, 3);
         EXPECT_EQ(s.propose(KORA_RDUP(KORA_DUP_ONLY), s.driver, s.far), feeds_ram ? NAMES{"RDUP"} : NAMES{});
     }
+}
+
+TEST(DupSoln, FailsWhereTheEditLayerMakesNoCopy) {
+    TRICK_SCENE s;
+    const ATOM_SIGNAL sum = s.d.adder("sum", {s.ff(WEST)}, {s.ff(WEST)})[0];
+    s.d.put(sum.atom(), WEST.x, WEST.y, 6);
+    CDB_ATOM_ITERM* load = data_input(s.ff(EAST, sum));
+    s.begin();
+    const KORA_SNAPSHOT before = take_snapshot();
+    const TDC_WNS_MAP wns = s.timing()->get_wns_map();
+    const KORA_LOC_EVAL eval(sum.driver(), wns, /*no_dup=*/false, /*verbose=*/false);
+    const KORA_LOC_SOLN loc{true, s.lab_at(EAST), 100, EAST.x, EAST.y, 0};
+    EXPECT_FALSE(KORA_DUP_SOLN(sum.driver(), {load}, loc, eval, /*check=*/false, /*rdup=*/false).implement());
+    EXPECT_EQ(compare_snapshots(before, take_snapshot()), "");
 }
 
 TEST(DupSoln, AfterRoutingMergesTheDriversTwinIntoIt) {

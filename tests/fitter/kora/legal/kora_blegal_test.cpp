@@ -141,6 +141,18 @@ TEST(Legaliser, APairBumpsAPairAndBothStayPacked) {
     EXPECT_FALSE(s.legalize({alone})) << "a single atom breaks up no pair";
 }
 
+// The checker gives the pair the lower half of an ALE, from which a wide LUT has no direct path to it.
+TEST(Legaliser, RefusesSlotsThatCostAnExtendedLutItsDirectPath) {
+    LEGAL_SCENE s;
+    ATOM_BUS inputs = s.pins(0, 6);
+    inputs.push_back(s.ff(NEXT));
+    CDB_ATOM_NODE* lut = s.d.extended_lut("wide", 0x6996966996696996, inputs);
+    s.d.put(lut, HOME.x, HOME.y, 0);
+    CDB_ATOM_NODE* ff = s.ff(HOME, lut, 4);
+    s.begin();
+    EXPECT_FALSE(s.legalize({lut, ff}));
+}
+
 TEST(Legaliser, NeverBumpsWhatMustStay) {
     LEGAL_SCENE s;
     CDB_ATOM_NODE* gate = s.lut(FULL, {s.clock}, 0);

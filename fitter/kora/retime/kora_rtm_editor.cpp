@@ -5,6 +5,21 @@
 
 #include "host/atoms/cdb_lutmask.h"
 
+namespace {
+
+// Null for a table that is no buffer. The design view's test trusts that the mask ignores open pins.
+CDB_ATOM_OTERM* GetBufferedSignal(const CDB_ATOM_NODE* lut) {
+    DB_INPUT_PORT_TYPE port;
+    if (!KORA_DESIGN::is_buffer(lut) || !KORA_DESIGN::is_single_input_comb(lut, &port)) return nullptr;
+    const CDB_LUTMASK mask(CDB_LUTMASK::max_num_inputs, lut->get_lutmask());
+    for (int input = 0; input < CDB_LUTMASK::max_num_inputs; ++input) {
+        if (input != port - DB_DATAA && !mask.is_independent_of(input)) return nullptr;
+    }
+    return GetItermSource(lut->get_input_term_by_type(port));
+}
+
+}  // namespace
+
 KORA_AMU_CONNECTION KORA_RTM_EDITOR::Describe(CDB_ATOM_ITERM* iterm) const {
     KORA_AMU_CONNECTION link;
     m_amu.describe_iterm(iterm, &link);
@@ -117,10 +132,9 @@ void KORA_RTM_EDITOR::InvertIterms(const KORA_RTM_ITERMS& iterms) {
 void KORA_RTM_EDITOR::GobbleBuffers(const ATOM_SET& luts) {
     int count = 0;
     for (CDB_ATOM_NODE* lut : luts) {
-        if (!KORA_DESIGN::is_buffer(lut)) continue;
-        const KORA_RTM_ITERMS inputs = GetDrivenInputs(lut);
-        if (inputs.empty()) continue;  // of a constant
-        MoveLoads(GetLoads(GetCombOut(lut)), GetItermSource(inputs[0]));
+        CDB_ATOM_OTERM* source = GetBufferedSignal(lut);
+        if (!source) continue;
+        MoveLoads(GetLoads(GetCombOut(lut)), source);
         DeleteAtom(lut);
         ++count;
     }

@@ -86,10 +86,6 @@ void KORA_RTM_FLOP::Refresh() {
     }
 }
 
-bool KORA_RTM_FLOP::IsDontTouch(CDB_ATOM_NODE* atom) {
-    return KORA_DESIGN::Get()->is_atom_dont_touch(atom, AMM_OP_RETIME, /*slm_is_dont_touch=*/true, nullptr);
-}
-
 bool KORA_RTM_FLOP::HasValidConnections() const {
     const KORA_RTM_PINS pins(m_atom);
     if (!pins.GetSource(CLOCK) || !HasLoads(m_q)) return false;

@@ -18,7 +18,6 @@ public:
 
     void Refresh();  // decides anew whether an invalid or modified record is valid
     static bool IsExpired(const KORA_RTM_FLOP* flop) { return !flop || flop->m_is_expired; }
-    static bool IsDontTouch(CDB_ATOM_NODE* atom);
     KORA_RTM_PINS pins() const { return KORA_RTM_PINS(m_atom); }
     bool IsPowerUpDontCare() const;
     int get_domain_id() const;  // of the clock that launches its output; -1: none

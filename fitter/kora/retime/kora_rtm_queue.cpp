@@ -52,7 +52,7 @@ KORA_RTM_QUEUE::OUTPUTS KORA_RTM_QUEUE::GetFanoutNodes(const KORA_RTM_FLOP& flop
         if (m_context.tdb_api->get_node_min_margin(node, m_context.wns.map(), false) != flop.out_margin())
             loads[i] = nullptr;
     };
-    if (m_context.num_threads > 1 && std::ssize(loads) > settings.parallel_threshold_fanout) {
+    if (std::ssize(loads) > settings.parallel_threshold_fanout) {
         m_context.ForEachInParallel(loads.size(), drop_unless_critical);
     } else {
         for (size_t i = 0; i < loads.size(); ++i) drop_unless_critical(i);

@@ -4,12 +4,6 @@
 
 #include <algorithm>
 
-namespace {
-
-constexpr size_t MIN_PARALLEL_FLOPS = 500;  // fewer are done before the threads are awake
-
-}  // namespace
-
 KORA_RTM_RANKING::KORA_RTM_RANKING(KORA_RTM_CONTEXT& context, KORA_RTM_REGISTRY& registry)
     : m_context(context), m_registry(registry) {
     m_registry.m_on_expiry = [this](KORA_RTM_FLOP* flop) { Remove(flop); };
@@ -65,8 +59,7 @@ bool KORA_RTM_RANKING::GetChangedFlops(FLOPS& flops) {
 
 // Computes the costs of records that are in no group, and puts them into theirs.
 void KORA_RTM_RANKING::Rank(FLOPS flops) {
-    const bool is_parallel =
-        !m_context.settings.single_core && m_context.num_threads > 1 && flops.size() >= MIN_PARALLEL_FLOPS;
+    const bool is_parallel = !m_context.settings.single_core && m_context.IsWorthThreads(flops.size());
     if (is_parallel) {
         m_context.tdb_api->increm_update_timing();
         m_context.ForEachInParallel(flops.size(),

@@ -53,7 +53,7 @@ bool IsRetimableComb(const KORA_RTM_CONTEXT& context, CDB_ATOM_NODE* atom, unsig
     if (!(flags & ALLOW_ARITH) && KORA_DESIGN::is_in_arithmetic_mode(atom)) return false;
     if ((flags & REJECT_INVERTER) && !context.settings.ignore_initial_state && KORA_DESIGN::is_inverter(atom))
         return false;
-    return !context.design->is_atom_dont_touch(atom, AMM_OP_RETIME, /*slm_is_dont_touch=*/true, nullptr);
+    return !IsDontTouch(atom);
 }
 
 bool CheckLutInputs(const KORA_RTM_CONTEXT& context, CDB_ATOM_NODE* lut) {

@@ -2,6 +2,7 @@
 
 #include <tuple>
 
+#include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_require.h"
 
 KORA_MSG* kora_rtm_msg() {
@@ -19,6 +20,12 @@ bool kora_rtm_printf(MSG_D_LEVEL level, const char* format, ...) {
     const bool is_shown = kora_rtm_msg()->vprintf(level, format, args);
     va_end(args);
     return is_shown;
+}
+
+bool IsDontTouch(CDB_ATOM_NODE* atom) {
+    const KORA_DESIGN* design = KORA_DESIGN::Get();
+    return design->is_atom_dont_touch(atom, AMM_OP_RETIME, /*slm_is_dont_touch=*/true, nullptr) ||
+           !design->lab_is_modifiable(atom);
 }
 
 KORA_RTM_ITERMS GetLoads(const CDB_ATOM_OTERM* oterm) {

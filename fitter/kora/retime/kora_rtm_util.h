@@ -38,6 +38,8 @@ inline CDB_ATOM_ITERM* GetDataIn(const CDB_ATOM_NODE* ff) {
     return ff->get_input_term_by_type(DB_DATAIN);
 }
 
+bool IsDontTouch(CDB_ATOM_NODE* atom);  // retiming may not change it, or its LAB
+
 // Copies, which hold while the netlist is edited.
 KORA_RTM_ITERMS GetLoads(const CDB_ATOM_OTERM* oterm);
 KORA_RTM_ITERMS GetDrivenInputs(const CDB_ATOM_NODE* lut);  // data inputs that have a source

@@ -140,6 +140,7 @@ private:
     int get_n_regs_of_last_block() const;
     bool wants_depth_break_for_speed(int n_regs) const;
 
+    // Splitting
     void convert_to_candidates(const SHIFT_REG_SPLIT& split, OPT_CANDIDATES& new_candidates);
 
     // Conversion

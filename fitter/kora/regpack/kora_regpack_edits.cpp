@@ -73,9 +73,9 @@ private:
         const bool is_async = m_mac.has_async_clear();
         CDB_ATOM_NODE* ff = amu->create_ff_node(m_mac.atom(), m_mac.get_clock_input(m_clock), enable,
                                                 is_async ? clear : nullptr, is_async ? nullptr : clear, name);
-        // The new register has only those controls that are driven, but a constant may hold it at 0 too.
+        // The new register has only those controls that are driven. A constant clear is not missed, since it
+        // holds the block's own register at 0 as well; but that one gives its enable away.
         if (enable && enable->is_logical_gnd()) copy_link(enable, ff, DB_ENA);
-        if (clear && clear->is_logical_vcc()) copy_link(clear, ff, is_async ? DB_ACLR : DB_SCLR);
         int x = -1, y = -1;
         if (m_mac.atom()->get_eplace_location(&x, &y)) amu->set_ble_location(ff, x, y);
         m_changed.note(ff);

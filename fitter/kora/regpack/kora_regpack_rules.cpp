@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_regpack.h"
 #include "fitter/kora/h/kora_tdb_api.h"
@@ -121,6 +122,13 @@ bool inputs_allow_unpacking(const KORA_MAC& mac) {
     return !has_input_inversion(mac);
 }
 
+// New registers inherit the block's location constraints, and its own column has no LABs.
+bool may_have_registers_beside(const KORA_MAC& mac) {
+    const std::optional<KORA_GRID_POINT> site = kora_get_placement(mac.atom());
+    return !site || kora_may_be_at(mac.atom(), {site->x - 1, site->y}) ||
+           kora_may_be_at(mac.atom(), {site->x + 1, site->y});
+}
+
 // The smaller of two periods, of which 0 is none.
 int get_shorter(int period, int other) {
     return period == 0 ? other : std::min(period, other);
@@ -163,6 +171,7 @@ bool KORA_REGPACK::can_unpack_registers(const KORA_MAC& mac, int stage, DIRECTIO
         return false;
     if (!carries_data_only(mac, stage)) return false;
     if (!(forward ? is_off_the_chain(mac, UNPACK) : inputs_allow_unpacking(mac))) return false;
+    if (!may_have_registers_beside(mac)) return refuse("Rejected: MAC is held in its column");
     if (!check_timing) return true;
     if (!timing_allows_unpacking(mac, stage, direction)) return false;
     kora_msg_debug("%s Register unpacking from %d is accepted! Mac=%s", forward ? "Forward" : "Backward",

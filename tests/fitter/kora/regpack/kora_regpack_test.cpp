@@ -17,6 +17,7 @@ using testing::HasSubstr;
 namespace {
 
 constexpr int WIDTH = 3;
+constexpr int DSP_COLUMN = 14;
 
 void run_pass() {
     cfg_set_value("kora_regpack", "on");
@@ -56,6 +57,11 @@ public:
                                view.get_port_clock(DB_RESULTA)})
             stages += code ? char('0' + code - 1) : '-';
         return stages;
+    }
+
+    void confine_to_columns(int first, int last) {
+        d.place(mac, DSP_COLUMN, 2);
+        d.confine({mac}, first, 1, last, 10);
     }
 
     void use_parameter(CGA_ENUM_DATA_ENUM id) {
@@ -166,6 +172,29 @@ const UNPACKING UNPACKINGS[] = {
      }},
     {"never_enabled", "0-12", 0, 6, "0--1", 0, 2 * WIDTH,
      [](BLOCK& b) { b.d.connect(b.mac, DB_ENA, ATOM_SIGNAL::gnd(), 2); }},
+    {"always_cleared", "0-12", 0, 6, "0--1", 0, 2 * WIDTH,
+     [](BLOCK& b) { b.d.connect(b.mac, DB_ACLR, ATOM_SIGNAL::vcc(), 1); }},
+    {"inputs_with_another_clear", "0-12", 0, 6, "0--1", 0, 2 * WIDTH,
+     [](BLOCK& b) { b.d.connect(b.mac, DB_ACLR, b.d.input("other_clear"), 0); }},
+    {"falling_edge", "0120", 6, 6, "1--2", 2 * WIDTH, 2 * WIDTH,
+     [](BLOCK& b) {
+         for (int i = 0; i < 3; ++i) b.d.connect(b.mac, DB_CLOCK, !ATOM_SIGNAL(b.clk), i);
+     }},
+    {"second_product", "0-12", 0, 6, "0--1", 0, 3 * WIDTH,
+     [](BLOCK& b) {
+         for (const DB_INPUT_PORT_TYPE port : {DB_BX, DB_BY}) {
+             b.d.connect(b.mac, port, b.d.input("p" + std::to_string(port)));
+             b.util.set_input_port_clock(b.mac, port, CDB_MAC_CLK_1, 0);
+         }
+         b.d.outputs("second", b.d.outputs_of(b.mac, DB_RESULTB, WIDTH));
+         b.util.set_output_port_clock(b.mac, DB_RESULTB, CDB_MAC_CLK_0);
+     }},
+    {"open_bit", "0-12", 6, 0, "1--2", 2 * WIDTH + 1, 0,
+     [](BLOCK& b) { b.d.connect(b.mac, DB_AX, {}, WIDTH); }},
+    {"held_in_its_column", "0-12", 0, 6, "0-12", 0, 0,
+     [](BLOCK& b) { b.confine_to_columns(DSP_COLUMN, DSP_COLUMN); }},
+    {"in_a_region_with_labs", "0-12", 0, 6, "0--1", 0, 2 * WIDTH,
+     [](BLOCK& b) { b.confine_to_columns(DSP_COLUMN, DSP_COLUMN + 1); }},
     {"bit_tied_to_0", "0-12", 6, 0, "1--2", 2 * WIDTH, 0,
      [](BLOCK& b) { b.d.connect(b.mac, DB_AX, ATOM_SIGNAL::gnd(), WIDTH); }},
     {"taint_mode", "0120", 6, 6, "1--2", 2 * WIDTH, 2 * WIDTH,
@@ -189,6 +218,8 @@ TEST_P(KORA_REGPACK_UNPACKING, keeps_the_function) {
     EXPECT_EQ(block.get_stages(), c.after);
     EXPECT_EQ(count_registers("DSP_UNPACK"), c.input_registers);
     EXPECT_EQ(count_registers("REG_UNPACK"), c.output_registers);
+    end();
+    EXPECT_TRUE(d.fitter()->build_labs());
 }
 
 INSTANTIATE_TEST_SUITE_P(, KORA_REGPACK_UNPACKING, testing::ValuesIn(UNPACKINGS),

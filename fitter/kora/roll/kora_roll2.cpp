@@ -25,6 +25,10 @@ constexpr unsigned NODE_MAY_NOT_ROLL = 0x10;  // flag of a timing node
 constexpr int NO_DELAY = -INT_MAX;
 constexpr int MAX_INPUTS_WITH_FEEDBACK = 5;  // a larger table leaves no pin to its register
 
+// Different signals that the two tables of an ALE may read between them.
+constexpr int ZANDOR_LUT_SOURCES = 6;
+constexpr int OTHER_LUT_SOURCES = 8;
+
 // What timing says of one input.
 struct INPUT_TIMING {
     int delay = NO_DELAY;  // from its pin through the table
@@ -82,7 +86,9 @@ KORA_ROLL2::KORA_ROLL2(int verbose)
       m_frags_per_ale(m_lab_mgr->num_frags_per_ale()),
       m_half_ale(m_frags_per_ale / 2),
       m_max_data_ports(KORA_DESIGN::Get()->get_lut_max_data_ports()),
-      m_max_lut_sources(dev_is_zandor_group(KORA_DESIGN::Get()->get_internal_family_enum()) ? 6 : 8),
+      m_max_lut_sources(dev_is_zandor_group(KORA_DESIGN::Get()->get_internal_family_enum())
+                            ? ZANDOR_LUT_SOURCES
+                            : OTHER_LUT_SOURCES),
       m_roll_at_boundary(s_kora_roll_at_boundary),
       m_verbose(verbose) {}
 

@@ -90,6 +90,10 @@ TEST_F(KORA_MERGE_TEST, refusals_change_nothing) {
     add("a register", launch("q"), {x[0]});
     add("extended", near(d.extended_lut("e", 0x1234, {x[0], x[1], x[2], x[3], x[4], x[5]})), {x[0]});
     add("the mask reads an open pin", lut("A | B", {x[0]}), {x[1]});
+    for (const DB_INPUT_PORT_TYPE port : {DB_CIN, DB_DATAG}) {
+        add("an input beyond the six", lut("!A", {x[0]}), {x[1]});
+        d.connect(cases.back().driver, port, port == DB_CIN ? ATOM_SIGNAL::gnd() : x[2]);
+    }
     CDB_ATOM_NODE* twice = lut("!A", {x[0]});
     add("two inputs", twice, {x[1], twice});
     CDB_ATOM_NODE* shared = lut("!A", {x[0]});

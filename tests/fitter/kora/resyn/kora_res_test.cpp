@@ -5,6 +5,7 @@
 #include "fitter/kora/h/kora_trial.h"
 #include "host/fitter/fitcc_env.h"
 #include "host/fitter/fitter_placement_check.h"
+#include "host/fitter/kora_labmgr_interface.h"
 #include "host/fitter/snapbuild_op.h"
 #include "host/simulate/atom_simulator.h"
 #include "tests/fitter/kora/resyn/random_cones.h"
@@ -135,6 +136,26 @@ TEST_F(KORA_RES_TEST, takes_a_level_off_the_path_of_a_late_signal) {
     EXPECT_FALSE(propose(driver(y, DB_DATAIN)));
 }
 
+// All signals save the same number of literals, and the late one is the last to be met.
+TEST_F(KORA_RES_TEST, lateness_decides_which_signals_stay_at_the_root_and_the_root_is_filled) {
+    const char* const ALL = "A & B & C & D & E & F";
+    CDB_ATOM_NODE* first = near(d.lut("first", "A & B", {launch("u"), late}));
+    CDB_ATOM_NODE* second = near(d.lut("second", ALL, {x[5], x[6], x[7], launch("v"), launch("w"), first}));
+    CDB_ATOM_NODE* third = near(d.lut("third", ALL, {x[0], x[1], x[2], x[3], x[4], second}));
+    CDB_ATOM_NODE* z = latch("z", third);
+    begin();
+    ASSERT_TRUE(rebuild(propose(third)));
+    EXPECT_EQ(driver(driver(z, DB_DATAIN), DB_DATAF), late);
+    EXPECT_EQ(KORA_DESIGN::Get()->num_connected_data_ports(driver(z, DB_DATAIN)), 6);
+}
+
+TEST_F(KORA_RES_TEST, the_cone_ends_behind_a_table_with_other_loads) {
+    d.connect(inner, DB_DATAA, near(d.lut("deeper", "!A", {late})));
+    latch("other", inner);
+    begin();
+    EXPECT_EQ(count_collapsed_luts(), 2);
+}
+
 TEST_F(KORA_RES_TEST, area_mode_saves_a_table) {
     CDB_ATOM_NODE* small =
         near(d.lut("small", "A & !B", {near(d.lut("part", "A & B & C", {x[0], x[1], x[2]})), x[3]}));
@@ -185,6 +206,17 @@ const OBSTACLE OBSTACLES[] = {
     {"clock_signal",
      {},
      [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { lut->get_input_term_by_type(DB_DATAB)->set_global_type(10); }},
+    {"clock_on_ordinary_wires",
+     [](ATOM_DESIGN& d, CDB_ATOM_NODE* lut) {
+         CDB_ATOM_NODE* clock = d.clock("other_clock", 1000);
+         d.output("clocked_pin", d.reg("clocked", d.input("data"), {d.lut("gate", "A", {lut})}));
+         d.connect(lut, DB_DATAB, clock);
+         for (CDB_ATOM_ITERM* load : ATOM_SIGNAL(clock).driver()->fanout(CDB_TRAVERSE::LOCAL))
+             load->set_global_type(0);
+     },
+     {},
+     0,
+     0},
     {"no_collapsing", {}, [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { forbid(lut, AMM_OP_COLLAPSE_LUT); }},
     {"no_resynthesis", {}, [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { forbid(lut, AMM_OP_RESYNTHESISE); }, 0, 2},
     {"own_partition",
@@ -214,6 +246,38 @@ TEST_P(KORA_RES_OBSTACLE, inside) {
 
 INSTANTIATE_TEST_SUITE_P(, KORA_RES_OBSTACLE, testing::ValuesIn(OBSTACLES),
                          [](const auto& info) { return info.param.name; });
+
+TEST_F(KORA_RES_TEST, a_table_that_shares_its_mask_is_collapsed_only_when_allowed) {
+    begin(KORA_POST_QUENCH);
+    KORA_DESIGN::Get()->m_lab_mgr->restore_slm_data(inner, {KSYM::use("shared", 0)});
+    EXPECT_EQ(count_collapsed_luts(), 2);
+    cfg_set_value("kora_resyn_allow_slm", "off");
+    EXPECT_EQ(count_collapsed_luts(), 1);
+}
+
+// A long chain of tables in front of the root.
+class KORA_RES_LIMITS : public KORA_RES_TEST {
+protected:
+    int count_collapsed_in_chain(bool each_adds_a_signal) {
+        CDB_ATOM_NODE* last = late;
+        for (int i = 0; i < 25; ++i) {
+            const std::string name = "c" + std::to_string(i);
+            last = near(each_adds_a_signal ? d.lut(name, "A & B", {last, launch(name + "_x")})
+                                           : d.lut(name, "!A", {last}));
+        }
+        d.connect(root, DB_DATAA, last);
+        begin();
+        return count_collapsed_luts();
+    }
+};
+
+TEST_F(KORA_RES_LIMITS, twenty_tables_besides_the_root) {
+    EXPECT_EQ(count_collapsed_in_chain(false), 1 + 20);
+}
+
+TEST_F(KORA_RES_LIMITS, fifteen_signals) {
+    EXPECT_EQ(count_collapsed_in_chain(true), 1 + 15 - 4);  // the root has four
+}
 
 TEST_F(KORA_RES_TEST, a_packed_register_that_must_stay_keeps_its_table) {
     begin(KORA_POST_QUENCH);
@@ -268,6 +332,17 @@ TEST_F(KORA_RES_TEST, signals_may_come_from_beyond_a_boundary) {
     EXPECT_THAT(driver(z, DB_DATAIN)->get_string_hpath(), HasSubstr("box|second~_RESYN"));
     EXPECT_EQ(find_difference(before, d.netlist()), "");
     EXPECT_TRUE(timing()->check_slack());
+}
+
+TEST_F(KORA_RES_TEST, a_boundary_that_brings_a_constant_has_no_timing_and_leaves_the_cone_alone) {
+    d.enter("box");
+    CDB_ATOM_NODE* first = near(d.lut("first", "A & B", {late, x[0]}));
+    CDB_ATOM_NODE* second = near(d.lut("second", "A | B", {first, x[1]}));
+    d.leave();
+    latch("z", second);
+    cdb_hier_get_equivalent_iterm(input(first, DB_DATAB)->get_source(CDB_TRAVERSE::LOCAL))->tie(true);
+    begin();
+    EXPECT_FALSE(propose(second));
 }
 
 // With margins near 2^30 the weights are no longer within 32 bits.

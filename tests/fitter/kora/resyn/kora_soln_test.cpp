@@ -19,6 +19,10 @@ unsigned long long get_mask(const char* equation) {
     return mask.get_value();
 }
 
+int get_lab(CDB_ATOM_NODE* atom) {
+    return KORA_DESIGN::Get()->GetAtomClusterID(atom, nullptr, nullptr);
+}
+
 // (a & b) & !c, to become a & (b & !c).
 class KORA_SOLN_TEST : public TRICK_FIXTURE {
 protected:
@@ -70,9 +74,6 @@ TEST_F(KORA_SOLN_TEST, the_latest_signals_get_the_last_ports) {
 TEST_F(KORA_SOLN_TEST, names_its_labs_frees_the_old_slots_and_can_be_undone) {
     latch("other", inner);
     begin(KORA_POST_QUENCH);
-    const auto get_lab = [](CDB_ATOM_NODE* atom) {
-        return KORA_DESIGN::Get()->GetAtomClusterID(atom, nullptr, nullptr);
-    };
     const int lab = get_lab(root);
     const KORA_SNAPSHOT before = take_snapshot();
     {
@@ -87,6 +88,14 @@ TEST_F(KORA_SOLN_TEST, names_its_labs_frees_the_old_slots_and_can_be_undone) {
         EXPECT_FALSE(KORA_AMU::Get()->is_deleted_node(inner));
     }
     EXPECT_EQ(compare_snapshots(before, take_snapshot()), "");
+}
+
+TEST_F(KORA_SOLN_TEST, a_table_that_will_be_deleted_makes_room_at_once) {
+    begin(KORA_POST_QUENCH);
+    const auto soln = make_solution();
+    KORA_TRIAL trial;
+    ASSERT_TRUE(soln->implement());
+    EXPECT_EQ(get_lab(inner), -1);
 }
 
 TEST_F(KORA_SOLN_TEST, one_wrong_entry_of_a_table_ends_the_process) {

@@ -108,26 +108,32 @@ TEST_F(KORA_ROLLER_TEST, a_pin_that_the_user_assigned_is_offered_to_nobody) {
     EXPECT_EQ(roll(lut), "E----F");
 }
 
-// The two tables of an ALE share the signal on A, and have 6 inputs between them.
+// The two tables of an ALE share the signal on A or B, and have 6 inputs between them.
 struct SHARING {
     int other_signals;  // of the second table
     const char* pins;
+    bool is_on_b = false;
 };
 
 class KORA_ROLLER_SHARING : public KORA_ROLLER_TEST, public testing::WithParamInterface<SHARING> {};
 
 TEST_P(KORA_ROLLER_SHARING, a_shared_signal_leaves_a_and_b_only_while_the_ale_has_inputs_to_spare) {
     CDB_ATOM_NODE* shared = signal(3);
-    CDB_ATOM_NODE* lut = add_lut({shared, signal(2), signal(1)});
-    ATOM_BUS others{shared};
+    ATOM_BUS inputs{shared, signal(2), signal(1)}, others{shared};
     for (int i = 0; i < GetParam().other_signals; ++i) others.push_back(signal(0));
+    if (GetParam().is_on_b) {
+        std::swap(inputs[0], inputs[1]);
+        std::swap(others[0], others[1]);
+    }
+    CDB_ATOM_NODE* lut = add_lut(inputs);
     add_lut(others, 3);
     begin(KORA_POST_QUENCH);
     EXPECT_EQ(roll(lut), GetParam().pins);
 }
 
 INSTANTIATE_TEST_SUITE_P(, KORA_ROLLER_SHARING,
-                         testing::Values(SHARING{1, "FED---"}, SHARING{2, "FBE---"}, SHARING{3, "BAF---"}));
+                         testing::Values(SHARING{1, "FED---"}, SHARING{2, "FBE---"}, SHARING{3, "BAF---"},
+                                         SHARING{3, "ABF---", true}));
 
 TEST_F(KORA_ROLLER_TEST, some_tables_are_never_rolled) {
     CDB_ATOM_NODE* lut = add_lut({signal(0)});

@@ -126,7 +126,8 @@ void ATOM_DESIGN::place_cells() {
     for (CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
         if (!is_core_cell(atom) || atom->get_x() >= 0) continue;
         if (atom->is_ff()) {
-            CDB_ATOM_OTERM* data = atom->get_input_term_by_type(DB_DATAIN)->get_source(CDB_TRAVERSE::FLAT);
+            const CDB_ATOM_ITERM* data_in = atom->get_input_term_by_type(DB_DATAIN);
+            CDB_ATOM_OTERM* data = data_in ? data_in->get_source(CDB_TRAVERSE::FLAT) : nullptr;
             CDB_ATOM_NODE* lut = data && data->has_fanout_exactly(1) ? data->get_my_node() : nullptr;
             if (lut && lut->is_lcell_comb() && lut->get_x() >= 0) {
                 atom->set_placement(lut->get_x(), lut->get_y());

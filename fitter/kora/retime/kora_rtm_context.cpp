@@ -27,16 +27,8 @@ int KORA_RTM_CONTEXT::GetMargin(CDB_ATOM_NODE* atom) const {
     return tdb_api->get_atom_min_margin(atom, wns.map());
 }
 
-// Threads are started for each loop, which takes as long as a few thousand questions to timing.
-bool KORA_RTM_CONTEXT::IsWorthThreads(size_t count) const {
-    constexpr size_t MIN_COUNT = 4000;
-    return num_threads > 1 && count >= MIN_COUNT;
-}
-
 void KORA_RTM_CONTEXT::ForEachInParallel(size_t count, const std::function<void(size_t)>& body) const {
-    if (IsWorthThreads(count))
-        return algorithm.KoraParallelTask([&](size_t i, int, bool) { body(i); }, count, 0, false);
-    for (size_t i = 0; i < count; ++i) body(i);
+    algorithm.KoraParallelTask([&](size_t i, int, bool) { body(i); }, count, 0, false);
 }
 
 void KORA_RTM_CONTEXT::Debug(const char* format, ...) const {

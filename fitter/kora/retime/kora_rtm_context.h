@@ -39,9 +39,8 @@ struct KORA_RTM_CONTEXT {
     bool IsUneven(std::int64_t imbalance) const { return imbalance > s_min_lut_delay; }
 
     int GetLab(CDB_ATOM_NODE* atom) const { return design->GetAtomClusterID(atom, nullptr, nullptr); }
-    bool IsWorthThreads(size_t count) const;
-    void ForEachInParallel(size_t count, const std::function<void(size_t)>& body) const;  // where it is
-    void Debug(const char* format, ...) const __attribute__((format(printf, 2, 3)));      // at the set level
+    void ForEachInParallel(size_t count, const std::function<void(size_t)>& body) const;
+    void Debug(const char* format, ...) const __attribute__((format(printf, 2, 3)));  // at the set level
 
     static constexpr int NO_LAB = -1;
     static int s_min_lut_delay;  // what a move shifts from one side to the other, at the least

@@ -1,6 +1,5 @@
 #include "fitter/kora/retime/kora_rtm_flop.h"
 
-#include <optional>
 #include <tuple>
 
 #include "fitter/kora/retime/kora_rtm_context.h"
@@ -162,6 +161,7 @@ void KORA_RTM_FLOP::ComputeCostInt(const KORA_RTM_WNS& wns, bool update) {
     m_worst_slack = meter.GetCommonWorstSlack();
     m_worst_slack_then = m_worst_slack ? *m_worst_slack : 0;
     m_cost_computed = true;
+    m_critical_luts.reset();
 }
 
 int KORA_RTM_FLOP::Shift(int margin) const {

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <climits>
 #include <cstdint>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "fitter/kora/retime/kora_rtm_pins.h"
 
@@ -49,6 +51,9 @@ public:
     bool m_is_modified = true;  // it was rewired since that was decided
     bool m_is_expired = false;  // it was deleted
     bool m_cost_computed = false;
+    // Ids of the tables on its most critical paths, once the queue has asked, until costs are computed anew.
+    // Registers that can't move gather at the top of the ranking, and are looked at after every move.
+    std::optional<std::vector<unsigned>> m_critical_luts;
 
 private:
     bool HasValidConnections() const;

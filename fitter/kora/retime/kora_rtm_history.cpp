@@ -4,6 +4,12 @@
 
 #include "fitter/kora/h/kora_require.h"
 
+namespace {
+
+constexpr int MAX_CROSSINGS_WITHOUT_GAIN = 8;
+
+}  // namespace
+
 bool RTM_PAIR::operator<(const RTM_PAIR& other) const {
     return std::tuple(margin, -imbalance, lut()->get_id()) <
            std::tuple(other.margin, -other.imbalance, other.lut()->get_id());
@@ -20,6 +26,8 @@ KORA_RTM_HISTORY::KORA_RTM_HISTORY(AMM_ATOM_MOD_UTILITY* amm)
       m_backward("Backward Retime Failure Info", amm) {}
 
 bool KORA_RTM_HISTORY::IsClosed(const CDB_ATOM_NODE* lut, bool forward) const {
+    const auto crossings = m_crossings.find(lut->get_id());
+    if (crossings != m_crossings.end() && crossings->second >= MAX_CROSSINGS_WITHOUT_GAIN) return true;
     bool was_forward = false;
     if (m_was_crossed_forward.get(lut, &was_forward) && was_forward != forward) return true;
     RTM_LUT_INFO info;
@@ -47,6 +55,7 @@ void KORA_RTM_HISTORY::SetFailedMove(const CDB_ATOM_NODE* lut, bool forward) {
 void KORA_RTM_HISTORY::SetRetimedLUT(const CDB_ATOM_NODE* lut, bool forward) {
     m_was_crossed_forward.set(lut, forward);
     tries(forward).erase(lut);
+    ++m_crossings[lut->get_id()];
 }
 
 bool KORA_RTM_HISTORY::GetRetimeLUTInfo(const CDB_ATOM_NODE* lut, bool forward, RTM_LUT_INFO* info) const {

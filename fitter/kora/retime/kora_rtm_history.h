@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <iosfwd>
+#include <map>
 
 #include "fitter/kora/h/amm_atom_attr.h"
 #include "fitter/kora/retime/kora_rtm_flop.h"
@@ -27,7 +28,8 @@ struct RTM_LUT_INFO {
 std::ostream& operator<<(std::ostream& out, const RTM_LUT_INFO& info);
 
 // What a pass has tried, so that it comes to an end: it never goes back across a table, doesn't repeat a move
-// that can't be made, and repeats one that gained nothing only when more is to be gained.
+// that can't be made, and repeats one that gained nothing only when more is to be gained. Nor does it let
+// registers circle in a loop for ever, each move as good as the last.
 class KORA_RTM_HISTORY {
 public:
     explicit KORA_RTM_HISTORY(AMM_ATOM_MOD_UTILITY* amm);
@@ -38,6 +40,7 @@ public:
     void SetRetimeLUTInfo(const RTM_PAIR& pair);  // before each try
     void SetFailedMove(const CDB_ATOM_NODE* lut, bool forward);
     void SetRetimedLUT(const CDB_ATOM_NODE* lut, bool forward);
+    void NoteGain() { m_crossings.clear(); }  // the worst slacks have improved
 
 private:
     bool GetRetimeLUTInfo(const CDB_ATOM_NODE* lut, bool forward, RTM_LUT_INFO* info) const;
@@ -46,4 +49,5 @@ private:
     AMM_ATOM_ATTR_SPARSE<bool> m_was_crossed_forward;
     AMM_ATOM_ATTR_SPARSE<RTM_LUT_INFO> m_forward;
     AMM_ATOM_ATTR_SPARSE<RTM_LUT_INFO> m_backward;
+    std::map<unsigned, int> m_crossings;  // kept moves since the last gain, by the table's id
 };

@@ -26,7 +26,7 @@ std::vector<RTM_PAIR> KORA_RTM_QUEUE::RefreshFlops(KORA_RTM_RANKING& ranking) {
     std::vector<RTM_PAIR> pairs;
     VISITED visited_forward, visited_backward;
     while (pairs.empty()) {
-        const KORA_RTM_FLOP* flop = ranking.Next();
+        KORA_RTM_FLOP* flop = ranking.Next();
         if (!flop) break;
         const bool forward = flop->in_margin() > flop->out_margin();
         VISITED& visited = forward ? visited_forward : visited_backward;
@@ -42,32 +42,41 @@ std::vector<RTM_PAIR> KORA_RTM_QUEUE::RefreshFlops(KORA_RTM_RANKING& ranking) {
 }
 
 // The outputs of the tables that the register's most critical paths enter.
-KORA_RTM_QUEUE::OUTPUTS KORA_RTM_QUEUE::GetFanoutNodes(const KORA_RTM_FLOP& flop) const {
-    const KORA_RTM_SETTINGS& settings = m_context.settings;
-    if (flop.m_q->has_fanout_greater_than(settings.flop_dup_max_fanout, CDB_TRAVERSE::LOCAL)) return {};
-
-    KORA_RTM_ITERMS loads = GetLoads(flop.m_q);
-    const auto drop_unless_critical = [&](size_t i) {
-        TDB_NODE* node = m_context.tdb_api->get_tdb_node_from_iterm(loads[i]);
-        if (m_context.tdb_api->get_node_min_margin(node, m_context.wns.map(), false) != flop.out_margin())
-            loads[i] = nullptr;
-    };
-    if (std::ssize(loads) > settings.parallel_threshold_fanout) {
-        m_context.ForEachInParallel(loads.size(), drop_unless_critical);
-    } else {
-        for (size_t i = 0; i < loads.size(); ++i) drop_unless_critical(i);
-    }
-
-    // Not for the threads: the test for what may be touched fills a cache.
+KORA_RTM_QUEUE::OUTPUTS KORA_RTM_QUEUE::GetFanoutNodes(KORA_RTM_FLOP& flop) const {
+    if (!flop.m_critical_luts) flop.m_critical_luts = FindCriticalLuts(flop);
     OUTPUTS outputs;
-    for (const CDB_ATOM_ITERM* load : loads) {
-        if (!load || !IsRetimableComb(m_context, load->get_my_node(), ANY_CELL_BUT_INVERTER)) continue;
-        const CDB_ATOM_NODE* lut = load->get_my_node();
+    for (const unsigned id : *flop.m_critical_luts) {
+        CDB_ATOM_NODE* lut = m_context.design->m_atom_netlist->find_atom(id);
+        if (!lut || !IsRetimableComb(m_context, lut, ANY_CELL_BUT_INVERTER)) continue;
         CDB_ATOM_OTERM* output =
             HasLoads(GetCombOut(lut)) ? GetCombOut(lut) : lut->get_output_term_by_type(DB_SUM_OUT);
         if (output) outputs.push_back(output);
     }
     return outputs;
+}
+
+// The threads only read timing: the test for what may be touched fills a cache, and is left to the caller.
+std::vector<unsigned> KORA_RTM_QUEUE::FindCriticalLuts(const KORA_RTM_FLOP& flop) const {
+    const KORA_RTM_SETTINGS& settings = m_context.settings;
+    if (flop.m_q->has_fanout_greater_than(settings.flop_dup_max_fanout, CDB_TRAVERSE::LOCAL)) return {};
+
+    constexpr unsigned NONE = 0;
+    const KORA_RTM_ITERMS loads = GetLoads(flop.m_q);
+    std::vector<unsigned> ids(loads.size(), NONE);
+    const auto look_at = [&](size_t i) {
+        if (!loads[i]->get_my_node()->is_lcell_comb()) return;
+        TDB_NODE* node = m_context.tdb_api->get_tdb_node_from_iterm(loads[i]);
+        if (m_context.tdb_api->get_node_min_margin(node, m_context.wns.map(), /*update=*/false) ==
+            flop.out_margin())
+            ids[i] = loads[i]->get_my_node()->get_id();
+    };
+    if (std::ssize(loads) > settings.parallel_threshold_fanout) {
+        m_context.ForEachInParallel(loads.size(), look_at);
+    } else {
+        for (size_t i = 0; i < loads.size(); ++i) look_at(i);
+    }
+    std::erase(ids, NONE);
+    return ids;
 }
 
 // The output of the table from which the register's most critical path comes.

@@ -29,7 +29,8 @@ private:
         int spare_margin = INT_MAX;
     };
 
-    OUTPUTS GetFanoutNodes(const KORA_RTM_FLOP& flop) const;
+    OUTPUTS GetFanoutNodes(KORA_RTM_FLOP& flop) const;
+    std::vector<unsigned> FindCriticalLuts(const KORA_RTM_FLOP& flop) const;
     OUTPUTS GetFaninNode(const KORA_RTM_FLOP& flop) const;
     std::optional<RTM_PAIR> ProcessNode(CDB_ATOM_OTERM* output, bool forward, VISITED& visited) const;
     bool AddFaninFlops(const CDB_ATOM_OTERM* output, MOVERS& movers) const;

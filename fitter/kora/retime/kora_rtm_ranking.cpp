@@ -1,8 +1,23 @@
 #include "fitter/kora/retime/kora_rtm_ranking.h"
 
+#include <tbb/global_control.h>
 #include <tbb/parallel_sort.h>
+#include <tbb/task_arena.h>
 
 #include <algorithm>
+
+namespace {
+
+void Sort(std::vector<KORA_RTM_FLOP*>& flops, int num_threads) {
+    constexpr size_t WORTH_THREADS = 30000;
+    if (num_threads == 1 || flops.size() < WORTH_THREADS)
+        return std::sort(flops.begin(), flops.end(), KORA_RTM_FLOP_PTR_LT());
+    tbb::task_scheduler_handle scheduler(tbb::attach{});
+    tbb::task_arena(num_threads).execute([&] { tbb::parallel_sort(flops, KORA_RTM_FLOP_PTR_LT()); });
+    tbb::finalize(scheduler, std::nothrow);  // no worker may outlive the library
+}
+
+}  // namespace
 
 KORA_RTM_RANKING::KORA_RTM_RANKING(KORA_RTM_CONTEXT& context, KORA_RTM_REGISTRY& registry)
     : m_context(context), m_registry(registry) {
@@ -59,7 +74,7 @@ bool KORA_RTM_RANKING::GetChangedFlops(FLOPS& flops) {
 
 // Computes the costs of records that are in no group, and puts them into theirs.
 void KORA_RTM_RANKING::Rank(FLOPS flops) {
-    const bool is_parallel = !m_context.settings.single_core && m_context.IsWorthThreads(flops.size());
+    const bool is_parallel = !m_context.settings.single_core && m_context.num_threads > 1;
     if (is_parallel) {
         m_context.tdb_api->increm_update_timing();
         m_context.ForEachInParallel(flops.size(),
@@ -77,11 +92,7 @@ void KORA_RTM_RANKING::Rank(FLOPS flops) {
         if (m_context.IsUneven(flop->imbalance())) uneven.push_back(flop);
     }
     // In sorted order, filling an empty group takes no search.
-    if (is_parallel) {
-        tbb::parallel_sort(uneven.begin(), uneven.end(), KORA_RTM_FLOP_PTR_LT());
-    } else {
-        std::ranges::sort(uneven, KORA_RTM_FLOP_PTR_LT());
-    }
+    Sort(uneven, is_parallel ? m_context.num_threads : 1);
     for (KORA_RTM_FLOP* flop : uneven) {
         GROUP& group = m_groups[flop->worst_slack()];
         group.insert(group.end(), flop);

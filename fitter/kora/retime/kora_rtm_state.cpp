@@ -76,7 +76,9 @@ void KORA_RTM_STATE::RecordSuccess() {
     if (m_forward && m_all_power_up_dont_care && m_domain_id != -1)
         m_context.design->incr_ccycle_cnt(m_lut, m_domain_id);
     ++m_context.counters.moves_succeeded;
-    if (m_wns_changed) ++m_context.counters.fmax_improving_moves;
+    if (!m_wns_changed) return;
+    ++m_context.counters.fmax_improving_moves;
+    m_history.NoteGain();
 }
 
 void KORA_RTM_STATE::RecordFailure() {
@@ -122,7 +124,7 @@ void KORA_RTM_STATE::BeginOperation() {
     m_vl->write_verilog("orig", "rtm", kora_rtm_msg());
 }
 
-// All that the move may rewrite.
+// All that the move may rewrite, but for pins and boundaries, at which a dump ends.
 KORA_RTM_ATOMS KORA_RTM_STATE::GetNeighbourhood() const {
     ATOM_SET atoms;
     for (const auto& [driver, flops] : m_rtm_flops) {
@@ -133,6 +135,8 @@ KORA_RTM_ATOMS KORA_RTM_STATE::GetNeighbourhood() const {
         }
         (m_forward ? AddInvertibleLoads : AddInvertibleDrivers)(m_context, driver->get_my_node(), atoms);
     }
+    std::erase_if(atoms,
+                  [](const CDB_ATOM_NODE* atom) { return atom->is_io_pad() || cdb_is_hierarchical(atom); });
     return {atoms.begin(), atoms.end()};
 }
 

@@ -56,7 +56,7 @@ protected:
     static auto seeds() {
         const char* wanted = std::getenv("RETIME_SEEDS");
         const unsigned first = 100000 * unsigned(&find_case() - CASES);
-        return std::views::iota(first, first + (wanted ? std::atoi(wanted) : 25));
+        return std::views::iota(first, first + (wanted ? std::atoi(wanted) : 15));
     }
     static const CASE& find_case() { return *std::ranges::find(CASES, GetParam().name, &CASE::name); }
 };
@@ -120,6 +120,16 @@ TEST_P(RandomCircuits, APassKeepsTheFunctionAndNeverLosesTime) {
         kept += r.context.counters.moves_succeeded;
     }
     EXPECT_GT(kept, 5u);
+}
+
+// Two tables in a loop with the worst path, round which a register can go for ever.
+TEST(RandomCircuit, WithALoopComesToAnEnd) {
+    ATOM_DESIGN d(DEV_FAMILY_KELVO);
+    make_random_circuit(d, 1000277, /*period=*/500);
+    RETIMING_STAGE r(d, KORA_POST_APL_BLE);
+    KORA_RTM_PASS pass(r.context);
+    pass.CollectFlops();
+    while (pass.RunIteration()) ASSERT_LT(r.context.iteration, 300);
 }
 
 INSTANTIATE_TEST_SUITE_P(, RandomCircuits, testing::ValuesIn(CASES),

@@ -91,3 +91,12 @@ bool RETIMING_MOVES::move(CDB_ATOM_NODE* cell, bool forward) {
     refresh();
     return is_kept;
 }
+
+ATOM_SIGNAL add_logic(ATOM_DESIGN& design, const std::string& name, ATOM_SIGNAL input, int depth,
+                      ATOM_SIGNAL side) {
+    for (int level = 0; level < depth; ++level) {
+        const char* equation = side.is_open() ? "A" : "(A & !B) | (!A & B)";
+        input = design.lut(name + std::to_string(level), equation, {input, side});
+    }
+    return input;
+}

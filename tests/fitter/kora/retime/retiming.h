@@ -11,6 +11,7 @@
 #include "host/fitter/fitter_placement_check.h"
 #include "host/samples/atom_design.h"
 #include "host/simulate/atom_simulator.h"
+#include "tests/fitter/kora/support/debug_lines.h"
 #include "tests/fitter/kora/support/kora_session.h"
 
 using SETTINGS = std::initializer_list<std::pair<const char*, const char*>>;
@@ -55,3 +56,13 @@ public:
 private:
     KORA_RTM_FLOP* find_flop(CDB_ATOM_NODE* cell, bool forward);
 };
+
+// The lines of the retiming channel up to the reports of single moves. Made before anything else.
+class RETIMING_LINES : public DEBUG_LINES {
+public:
+    RETIMING_LINES() { cfg_set_value("kora_rtm_debug_msg", "on"); }
+};
+
+// So many tables in a row, each of which also takes `side`, when that is given.
+ATOM_SIGNAL add_logic(ATOM_DESIGN& design, const std::string& name, ATOM_SIGNAL input, int depth,
+                      ATOM_SIGNAL side = {});

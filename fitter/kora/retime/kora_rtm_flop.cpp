@@ -1,5 +1,6 @@
 #include "fitter/kora/retime/kora_rtm_flop.h"
 
+#include <boost/container/small_vector.hpp>
 #include <tuple>
 
 #include "fitter/kora/retime/kora_rtm_context.h"
@@ -28,7 +29,7 @@ void ForEachInputNode(const TDB_NETLIST_CELL& cell, const VISIT& visit) {
     }
 }
 
-// Measures the terminals of one register, and notes whether they all belong to one pair of clocks.
+// Measures the terminals of one register, and notes their least slack in each pair of clocks.
 class MARGIN_METER {
 public:
     struct READING {
@@ -44,24 +45,25 @@ public:
         reading.margin = GetTiming()->get_node_min_margin(node, m_wns.map(), m_update);
         for (const auto& [pair, values] : GetTiming()->m_tdc_incr->get_node_domain_values(node, m_update)) {
             reading.is_negative |= values.real_slack < 0;
-            const int* worst_slack = m_wns.GetWorstSlack(pair);
-            m_is_mixed |= m_worst_slack && m_worst_slack != worst_slack;
-            m_worst_slack = worst_slack;
+            if (const int* worst_slack = m_wns.GetWorstSlack(pair)) Note(worst_slack, values.slack);
         }
         return reading;
     }
 
-    const int* GetCommonWorstSlack() const {
-        static constexpr int UNCONSTRAINED = 0;  // without any path there is nothing to follow
-        if (m_is_mixed) return nullptr;
-        return m_worst_slack ? m_worst_slack : &UNCONSTRAINED;
-    }
+    boost::container::small_vector<std::pair<const int*, int>, 2> m_pair_slacks;
 
 private:
+    void Note(const int* pair, int slack) {
+        for (auto& [known, least] : m_pair_slacks) {
+            if (known != pair) continue;
+            least = std::min(least, slack);
+            return;
+        }
+        m_pair_slacks.emplace_back(pair, slack);
+    }
+
     const KORA_RTM_WNS& m_wns;
     bool m_update;
-    const int* m_worst_slack = nullptr;
-    bool m_is_mixed = false;
 };
 
 }  // namespace
@@ -158,10 +160,18 @@ void KORA_RTM_FLOP::ComputeCostInt(const KORA_RTM_WNS& wns, bool update) {
     m_in_neg_slack = in.is_negative;
     m_out_margin = out.margin;
     m_out_neg_slack = out.is_negative;
-    m_worst_slack = meter.GetCommonWorstSlack();
+    static constexpr int UNCONSTRAINED = 0;  // without any path there is nothing to follow
+    const auto& slacks = meter.m_pair_slacks;
+    m_worst_slack = slacks.empty() ? &UNCONSTRAINED : slacks.size() == 1 ? slacks[0].first : nullptr;
+    if (!m_worst_slack) m_pair_slacks.assign(slacks.begin(), slacks.end());
+    m_wns_version = wns.version();
     m_worst_slack_then = m_worst_slack ? *m_worst_slack : 0;
     m_cost_computed = true;
     m_critical_luts.reset();
+}
+
+void KORA_RTM_FLOP::Follow(const KORA_RTM_WNS& wns) {
+    if (!m_worst_slack && m_wns_version != wns.version()) ComputeCostInt(wns, /*update=*/true);
 }
 
 int KORA_RTM_FLOP::Shift(int margin) const {

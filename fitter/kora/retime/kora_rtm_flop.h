@@ -40,8 +40,12 @@ public:
     bool operator<(const KORA_RTM_FLOP& other) const;  // is worth trying before the other
 
     // When all its paths belong to one pair of clocks, that pair's worst slack, which its margins follow
-    // without a new look at timing. Otherwise null: they hold only until a worst slack changes.
+    // without a new look at timing. Otherwise null: the record is mixed, and must be told to follow.
     const int* worst_slack() const { return m_worst_slack; }
+    void Follow(const KORA_RTM_WNS& wns);
+    // Of a mixed record: its least slack in each pair, which is known by the address of its worst slack.
+    using PAIR_SLACKS = std::vector<std::pair<const int*, int>>;
+    const PAIR_SLACKS& pair_slacks() const { return m_pair_slacks; }
 
     CDB_ATOM_NODE* const m_atom;  // dangles once the record has expired
     const unsigned m_id;          // the atom's
@@ -65,7 +69,9 @@ private:
     int m_in_margin = INT_MAX;  // as they were computed
     int m_out_margin = INT_MAX;
     int m_worst_slack_then = 0;
+    unsigned m_wns_version = 0;
     const int* m_worst_slack = nullptr;
+    PAIR_SLACKS m_pair_slacks;
 };
 
 struct KORA_RTM_FLOP_PTR_LT {

@@ -108,10 +108,17 @@ std::optional<RTM_PAIR> KORA_RTM_QUEUE::ProcessNode(CDB_ATOM_OTERM* output, bool
     return pair;
 }
 
+// With its margins up to date; null for an atom that is no movable register.
+KORA_RTM_FLOP* KORA_RTM_QUEUE::GetFlop(const CDB_ATOM_NODE* atom) const {
+    KORA_RTM_FLOP* flop = m_registry.GetFlop(atom);
+    if (flop) flop->Follow(m_context.wns);
+    return flop;
+}
+
 // False: something that is no movable register drives the cell.
 bool KORA_RTM_QUEUE::AddFaninFlops(const CDB_ATOM_OTERM* output, MOVERS& movers) const {
     for (CDB_ATOM_ITERM* input : GetDrivenInputs(output->get_my_node())) {
-        KORA_RTM_FLOP* flop = m_registry.GetFlop(GetItermSource(input)->get_my_node());
+        KORA_RTM_FLOP* flop = GetFlop(GetItermSource(input)->get_my_node());
         if (!flop) return false;
         if (m_context.GetMargin(input) != flop->out_margin()) continue;
         movers.contenders.push_back(flop);
@@ -123,7 +130,7 @@ bool KORA_RTM_QUEUE::AddFaninFlops(const CDB_ATOM_OTERM* output, MOVERS& movers)
 // False: the output drives something that is no movable register, or a register twice.
 bool KORA_RTM_QUEUE::AddFanoutFlops(const CDB_ATOM_OTERM* output, MOVERS& movers) const {
     for (const CDB_ATOM_ITERM* load : output->fanout(CDB_TRAVERSE::LOCAL)) {
-        KORA_RTM_FLOP* flop = m_registry.GetFlop(load->get_my_node());
+        KORA_RTM_FLOP* flop = GetFlop(load->get_my_node());
         if (!flop || flop->pins().GetDrivenBy(output) != PinBit(get_pin_type(load))) return false;
         if (get_pin_type(load) == flop->m_crit_pin) movers.contenders.push_back(flop);
         movers.spare_margin = std::min(movers.spare_margin, flop->out_margin());

@@ -33,6 +33,7 @@ private:
     std::vector<unsigned> FindCriticalLuts(const KORA_RTM_FLOP& flop) const;
     OUTPUTS GetFaninNode(const KORA_RTM_FLOP& flop) const;
     std::optional<RTM_PAIR> ProcessNode(CDB_ATOM_OTERM* output, bool forward, VISITED& visited) const;
+    KORA_RTM_FLOP* GetFlop(const CDB_ATOM_NODE* atom) const;
     bool AddFaninFlops(const CDB_ATOM_OTERM* output, MOVERS& movers) const;
     bool AddFanoutFlops(const CDB_ATOM_OTERM* output, MOVERS& movers) const;
     void Print(const std::vector<RTM_PAIR>& pairs) const;

@@ -30,16 +30,16 @@ KORA_RTM_RANKING::~KORA_RTM_RANKING() {
 
 void KORA_RTM_RANKING::GetRetimeFlops(KORA_RTM_WNS::CHANGE change, bool last_move_kept) {
     FLOPS flops = RefreshChangedAtoms(last_move_kept);
-    if (!last_move_kept && change == KORA_RTM_WNS::UNCHANGED && flops.empty() && FindBestHead()) return;
+    if (!last_move_kept && change == KORA_RTM_WNS::UNCHANGED && flops.empty() && Peek()) return;
 
     kora_rtm_printf(MSG_D_LEVEL_3, "Refreshing cost for all flops in design.");
-    Rewind();
+    m_walk.reset();
     if (change == KORA_RTM_WNS::NEW_PAIRS || !GetChangedFlops(flops)) {
         m_groups.clear();
-        m_mixed.clear();
+        m_waiting.clear();
+        m_waits_at.clear();
         return Rank(m_registry.GetFlops());
     }
-    if (change == KORA_RTM_WNS::NEW_SLACKS) flops.insert(flops.end(), m_mixed.begin(), m_mixed.end());
     std::ranges::sort(flops, KORA_RTM_FLOP_PTR_ID_CMP());
     flops.erase(std::unique(flops.begin(), flops.end()), flops.end());
     for (KORA_RTM_FLOP* flop : flops) Remove(flop);
@@ -88,8 +88,12 @@ void KORA_RTM_RANKING::Rank(FLOPS flops) {
     for (KORA_RTM_FLOP* flop : flops) {
         if (!flop->m_is_valid) continue;
         if (print) kora_rtm_printf(MSG_D_LEVEL_3, "Flop: %d, Cost: %s", flop->m_id, flop->CostStr().c_str());
-        if (!flop->worst_slack()) m_mixed.insert(flop);
-        if (m_context.IsUneven(flop->imbalance())) uneven.push_back(flop);
+        if (!flop->worst_slack()) {
+            m_waits_at[flop->m_id] = flop->pair_slacks();
+            for (const auto& [pair, slack] : flop->pair_slacks()) m_waiting[pair][{slack, flop->m_id}] = flop;
+        } else if (m_context.IsUneven(flop->imbalance())) {
+            uneven.push_back(flop);
+        }
     }
     // In sorted order, filling an empty group takes no search.
     Sort(uneven, is_parallel ? m_context.num_threads : 1);
@@ -110,33 +114,50 @@ void KORA_RTM_RANKING::ComputeCost(KORA_RTM_FLOP& flop, bool update) const {
 
 void KORA_RTM_RANKING::Remove(KORA_RTM_FLOP* flop) {
     if (!flop->m_is_valid || !flop->m_cost_computed) return;
-    Rewind();
-    m_mixed.erase(flop);
-    const auto group = m_groups.find(flop->worst_slack());
-    if (group != m_groups.end()) group->second.erase(flop);
+    m_walk.reset();
+    if (const auto places = m_waits_at.extract(flop->m_id)) {
+        for (const auto& [pair, slack] : places.mapped()) m_waiting[pair].erase({slack, flop->m_id});
+    } else {
+        m_groups[flop->worst_slack()].erase(flop);
+    }
 }
 
 KORA_RTM_FLOP* KORA_RTM_RANKING::Next() {
-    HEAD* head = FindBestHead();
-    if (!head) return nullptr;
-    ++m_cursor;
-    return *head->next++;
+    KORA_RTM_FLOP* flop = Peek();
+    if (!flop) return nullptr;
+    ++m_walk->cursor;
+    m_walk->admitted.erase(flop);
+    for (auto& group : m_walk->groups) {
+        if (!group.empty() && group.front() == flop) group.advance(1);
+    }
+    return flop;
 }
 
-// The group whose turn it is; null at the end of the walk.
-KORA_RTM_RANKING::HEAD* KORA_RTM_RANKING::FindBestHead() {
-    if (m_cursor >= m_queue_size) return nullptr;
-    if (m_heads.empty()) {
-        for (const auto& [worst_slack, group] : m_groups) m_heads.push_back({group.begin(), group.end()});
-    }
-    HEAD* best = nullptr;
-    for (HEAD& head : m_heads) {
-        if (head.next != head.end && (!best || **head.next < **best->next)) best = &head;
-    }
-    return best && m_context.IsInCritRange((*best->next)->margin()) ? best : nullptr;
+void KORA_RTM_RANKING::BeginWalk() {
+    m_walk.emplace(WALK{});
+    for (const auto& [pair, group] : m_groups) m_walk->groups.emplace_back(group.begin(), group.end());
+    for (const auto& [pair, list] : m_waiting) m_walk->waiting.push_back({pair, {list.begin(), list.end()}});
 }
 
-void KORA_RTM_RANKING::Rewind() {
-    m_heads.clear();
-    m_cursor = 0;
+// The register whose turn it is; null at the end of the walk.
+KORA_RTM_FLOP* KORA_RTM_RANKING::Peek() {
+    if (!m_walk) BeginWalk();
+    if (m_walk->cursor >= m_queue_size) return nullptr;
+    KORA_RTM_FLOP* best = m_walk->admitted.empty() ? nullptr : *m_walk->admitted.begin();
+    for (const auto& group : m_walk->groups) {
+        if (!group.empty() && (!best || *group.front() < *best)) best = group.front();
+    }
+    // No margin of a mixed record is less than the least that its slacks give.
+    for (auto& [worst_slack, list] : m_walk->waiting) {
+        for (; !list.empty(); list.advance(1)) {
+            const auto& [key, flop] = list.front();
+            if (best && std::int64_t(key.first) - *worst_slack > best->margin()) break;
+            if (!m_walk->measured.insert(flop->m_id).second) continue;
+            flop->Follow(m_context.wns);
+            if (!m_context.IsUneven(flop->imbalance())) continue;
+            m_walk->admitted.insert(flop);
+            if (!best || *flop < *best) best = flop;
+        }
+    }
+    return best && m_context.IsInCritRange(best->margin()) ? best : nullptr;
 }

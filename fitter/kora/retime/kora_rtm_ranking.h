@@ -1,6 +1,8 @@
 #pragma once
 
 #include <map>
+#include <optional>
+#include <ranges>
 #include <set>
 #include <vector>
 
@@ -10,7 +12,8 @@
 //
 // A kept move often changes the worst slack, and with it every margin. Registers of one pair of clocks keep
 // their order then, so each pair has a sorted group that outlasts the change, and the walk merges the groups
-// as far as it gets. Only registers between several pairs are measured anew.
+// as far as it gets. A register between several pairs waits in a list for each, by its slack there, and is
+// measured anew only when the walk comes to that slack.
 class KORA_RTM_RANKING {
 public:
     KORA_RTM_RANKING(KORA_RTM_CONTEXT& context, KORA_RTM_REGISTRY& registry);
@@ -27,8 +30,15 @@ public:
 private:
     using FLOPS = std::vector<KORA_RTM_FLOP*>;
     using GROUP = std::set<KORA_RTM_FLOP*, KORA_RTM_FLOP_PTR_LT>;
-    struct HEAD {
-        GROUP::const_iterator next, end;
+    using WAITING = std::map<std::pair<int, unsigned>, KORA_RTM_FLOP*>;  // by slack and id
+
+    // What is left of the groups and waiting lists, and the mixed records that have come out of those.
+    struct WALK {
+        std::vector<std::ranges::subrange<GROUP::const_iterator>> groups;
+        std::vector<std::pair<const int*, std::ranges::subrange<WAITING::const_iterator>>> waiting;
+        GROUP admitted;
+        std::set<unsigned> measured;
+        size_t cursor = 0;  // registers walked
     };
 
     FLOPS RefreshChangedAtoms(bool last_move_kept);
@@ -36,17 +46,17 @@ private:
     void Rank(FLOPS flops);
     void ComputeCost(KORA_RTM_FLOP& flop, bool update) const;
     void Remove(KORA_RTM_FLOP* flop);
-    HEAD* FindBestHead();
-    void Rewind();
+    void BeginWalk();
+    KORA_RTM_FLOP* Peek();
 
     KORA_RTM_CONTEXT& m_context;
     KORA_RTM_REGISTRY& m_registry;
 
-    // A record leaves both before its costs or its validity change. The order of the groups decides nothing.
-    std::map<const int*, GROUP> m_groups;                        // by the records' worst_slack()
-    std::set<KORA_RTM_FLOP*, KORA_RTM_FLOP_PTR_ID_CMP> m_mixed;  // of several pairs, ranked or not
+    // By pair of clocks, whose order decides nothing. A record leaves before its timing or validity changes.
+    std::map<const int*, GROUP> m_groups;
+    std::map<const int*, WAITING> m_waiting;
+    std::map<unsigned, KORA_RTM_FLOP::PAIR_SLACKS> m_waits_at;  // by id
 
-    std::vector<HEAD> m_heads;  // of the groups, once the walk has begun
-    size_t m_cursor = 0;        // registers walked
+    std::optional<WALK> m_walk;  // none before the first step, and after any change
     size_t m_queue_size = SIZE_MAX;
 };

@@ -12,6 +12,7 @@ KORA_RTM_WNS::CHANGE KORA_RTM_WNS::Update() {
     if (tdb_api->compare_wns_map(current, m_map)) return UNCHANGED;
     const bool has_same_pairs = std::ranges::equal(std::views::keys(current), std::views::keys(m_map));
     m_map = std::move(current);
+    ++m_version;
     for (const auto& [pair, values] : m_map) m_worst_slacks[pair] = values.slack;
     return has_same_pairs ? NEW_SLACKS : NEW_PAIRS;
 }

@@ -50,15 +50,23 @@ void make_moves(benchmark::State& state, KORA_STRATEGY_TYPE stage) {
     state.counters["refused_us"] = microseconds[0] / std::max(steps[0], 1.0);
 }
 
-// With their ranking, as at the beginning of a pass.
-void refresh_all_costs(benchmark::State& state) {
+// As at the beginning of a pass.
+void refresh_all_costs(benchmark::State& state, bool with_ranking) {
     cfg_set_value("kora_run_multi_thread", state.range(1) > 1 ? "on" : "off");
     RETIMING r(int(state.range(0)), KORA_POST_APL_BLE, int(state.range(1)));
     KORA_RTM_REGISTRY registry(r.context);
     KORA_RTM_RANKING ranking(r.context, registry);
     registry.CollectFlops();
     r.context.wns.Update();
-    for (auto _ : state) ranking.GetRetimeFlops(KORA_RTM_WNS::NEW_PAIRS, true);
+    const std::vector<KORA_RTM_FLOP*> flops = registry.GetFlops();
+    for (auto _ : state) {
+        if (with_ranking) {
+            ranking.GetRetimeFlops(KORA_RTM_WNS::NEW_PAIRS, true);
+        } else {
+            r.context.ForEachInParallel(flops.size(),
+                                        [&](size_t i) { flops[i]->ComputeCostInt(r.context.wns, false); });
+        }
+    }
     state.counters["registers"] = double(registry.size());
 }
 
@@ -66,12 +74,13 @@ void sizes(benchmark::internal::Benchmark* benchmark) {
     benchmark->Arg(10'000)->Arg(100'000)->Arg(1'000'000)->Iterations(1)->Unit(benchmark::kMillisecond);
 }
 
+void threads(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Args({1'000'000, 1})->Args({1'000'000, 8})->UseRealTime()->Unit(benchmark::kMillisecond);
+}
+
 BENCHMARK_CAPTURE(make_moves, in_labs, KORA_POST_QUENCH)->Apply(sizes);
 BENCHMARK_CAPTURE(make_moves, early, KORA_POST_APL_BLE)->Apply(sizes);
-BENCHMARK(refresh_all_costs)
-    ->Args({1'000'000, 1})
-    ->Args({1'000'000, 8})
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(refresh_all_costs, alone, false)->Apply(threads);
+BENCHMARK_CAPTURE(refresh_all_costs, with_ranking, true)->Apply(threads);
 
 }  // namespace

@@ -159,6 +159,20 @@ TEST_F(Rows, TheQueueHasAShareOfTheRegistersButNotFewerThanAPassMayWaste) {
     EXPECT_EQ(KORA_RTM_QUEUE::GetQueueSize(settings, 10), 0u);
 }
 
+std::vector<std::string> rank_from_scratch(KORA_RTM_CONTEXT& context) {
+    KORA_RTM_REGISTRY registry(context);
+    registry.CollectFlops();
+    std::vector<KORA_RTM_FLOP*> flops = registry.GetFlops();
+    for (KORA_RTM_FLOP* flop : flops) flop->ComputeCostInt(context.wns, true);
+    std::ranges::sort(flops, KORA_RTM_FLOP_PTR_LT());
+    std::vector<std::string> names;
+    for (const KORA_RTM_FLOP* flop : flops) {
+        if (context.IsUneven(flop->imbalance()))
+            names.push_back(flop->m_atom->get_string_hpath() + flop->CostStr());
+    }
+    return names;
+}
+
 class KeptRanking : public testing::TestWithParam<KORA_STRATEGY_TYPE> {};
 
 TEST_P(KeptRanking, EqualsOneMadeAnewAfterEveryMove) {
@@ -180,11 +194,7 @@ TEST_P(KeptRanking, EqualsOneMadeAnewAfterEveryMove) {
         if (pairs.empty()) break;
         if (!KORA_RTM_MOVE(r.context, r.registry, r.history, pairs[0]).Try()) continue;
         r.refresh();
-        KORA_RTM_REGISTRY new_registry(r.context);
-        KORA_RTM_RANKING new_ranking(r.context, new_registry);
-        new_registry.CollectFlops();
-        new_ranking.GetRetimeFlops(KORA_RTM_WNS::NEW_PAIRS, true);
-        ASSERT_EQ(walk(r.ranking, true), walk(new_ranking, true));
+        ASSERT_EQ(walk(r.ranking, true), rank_from_scratch(r.context));
         r.refresh();
     }
     EXPECT_GT(r.context.counters.fmax_improving_moves, 3u);

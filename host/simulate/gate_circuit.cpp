@@ -178,7 +178,9 @@ private:
 
     void add_register(unsigned net, PIN clock_pin, PIN data, PIN enable, PIN sync_clear, PINS clears,
                       SIM_BIT power_up) {
-        m_circuit.registers.push_back({net, clock(clock_pin), data, enable, sync_clear, power_up});
+        clears.resize(2, ZERO);
+        m_circuit.registers.push_back(
+            {net, clock(clock_pin), data, enable, sync_clear, {clears[0], clears[1]}, power_up});
         std::erase(clears, ZERO);
         if (!clears.empty()) add_cell(GATE_CIRCUIT::CLEAR, clears, net);
     }

@@ -52,6 +52,7 @@ struct GATE_CIRCUIT {
         PIN data;
         PIN enable;
         PIN sync_clear;
+        PIN clears[2];
         SIM_BIT power_up;
     };
 

@@ -26,7 +26,8 @@ void add(std::vector<SIM_BIT>& sum, const std::vector<SIM_BIT>& b, SIM_BIT carry
 
 }  // namespace
 
-GATE_SIMULATOR::GATE_SIMULATOR(CDB_SGATE_NETLIST* netlist) : m_circuit(netlist) {
+GATE_SIMULATOR::GATE_SIMULATOR(CDB_SGATE_NETLIST* netlist, SIM_BIT uninitialized)
+    : m_circuit(netlist), m_uninitialized(uninitialized) {
     power_up();
 }
 
@@ -39,7 +40,7 @@ void GATE_SIMULATOR::power_up() {
     for (const GATE_CIRCUIT::RAM& ram : m_circuit.rams) m_rams.push_back({ram.contents, {}});
     m_models.clear();
     for (const GATE_CIRCUIT::INSTANCE& instance : m_circuit.instances) {
-        m_models.push_back(MEGAFUNCTION_MODEL::create(instance.component, nullptr));
+        m_models.push_back(MEGAFUNCTION_MODEL::create(instance.component, nullptr, m_uninitialized));
     }
     settle();
     // Clocks that are high from the start do not rise.
@@ -131,6 +132,7 @@ bool GATE_SIMULATOR::find_edges() {
     return any;
 }
 
+// A clear holds through the edge, even when that edge ends it.
 void GATE_SIMULATOR::take_edges() {
     for (size_t i = 0; i < m_next.size(); ++i) {
         const GATE_CIRCUIT::REGISTER& reg = m_circuit.registers[i];
@@ -139,13 +141,16 @@ void GATE_SIMULATOR::take_edges() {
         if (get_edge(reg.clock) == SIM_0) continue;
         const SIM_BIT data = sim_and(read(reg.data), sim_not(read(reg.sync_clear)));
         m_next[i] = sim_select(sim_and(get_edge(reg.clock), read(reg.enable)), old, data);
+        for (const PIN clear : reg.clears) m_next[i] = sim_and(m_next[i], sim_not(read(clear)));
     }
     for (size_t i = 0; i < m_rams.size(); ++i) {
         const GATE_CIRCUIT::RAM& ram = m_circuit.rams[i];
         for (int p = 0; p < 2; ++p) {
             if (get_edge(ram.ports[p].read_clock) == SIM_1) m_rams[i].disturbed[p].clear();
         }
-        for (int p = 0; p < 2 && ram.is_synchronous; ++p) write(i, p);
+        if (!ram.is_synchronous) continue;
+        for (int p = 0; p < 2; ++p) write(i, p);
+        apply_clear(i);
     }
     std::vector<int> rising;
     for (size_t i = 0; i < m_models.size(); ++i) {
@@ -292,8 +297,12 @@ long GATE_SIMULATOR::read_number(const std::vector<PIN>& pins) const {
 }
 
 void GATE_SIMULATOR::store_without_clock(unsigned ram) {
+    for (int p = 0; p < 2 && !m_circuit.rams[ram].is_synchronous; ++p) write(ram, p);
+    apply_clear(ram);
+}
+
+void GATE_SIMULATOR::apply_clear(unsigned ram) {
     const GATE_CIRCUIT::RAM& circuit = m_circuit.rams[ram];
-    for (int p = 0; p < 2 && !circuit.is_synchronous; ++p) write(ram, p);
     const SIM_BIT clear = read(circuit.clear);
     if (clear == SIM_0) return;
     std::vector<SIM_BIT>& row = m_rams[ram].row;

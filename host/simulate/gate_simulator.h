@@ -17,7 +17,9 @@
 // Pins have their names ("y"), terminals of cells that nobody can look into their cell's too.
 class GATE_SIMULATOR {
 public:
-    explicit GATE_SIMULATOR(CDB_SGATE_NETLIST* netlist);
+    // The blocks of some families promise nothing at power-up. Starting them at 0 instead is one of the
+    // things that the device may do, and leaves no unknown value to excuse.
+    explicit GATE_SIMULATOR(CDB_SGATE_NETLIST* netlist, SIM_BIT uninitialized = SIM_X);
 
     const std::string& get_error() const { return m_circuit.error; }  // "" when it can simulate
 
@@ -71,6 +73,7 @@ private:
 
     // RAM gates
     void store_without_clock(unsigned ram);
+    void apply_clear(unsigned ram);
     void write(unsigned ram, int port);
     SIM_BIT get_write_enable(const GATE_CIRCUIT::RAM& ram, int port) const;  // at this instant
     SIM_BIT get_byte_enable(const RAM_PORT& port, unsigned bit) const;
@@ -82,6 +85,7 @@ private:
     long read_number(const std::vector<PIN>& pins) const;  // -1 when unknown
 
     GATE_CIRCUIT m_circuit;
+    SIM_BIT m_uninitialized;
     std::vector<SIM_BIT> m_values;  // by net
     std::vector<SIM_BIT> m_next;    // by register
     std::vector<SIM_BIT> m_levels;  // by clock

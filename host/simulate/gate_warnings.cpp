@@ -15,26 +15,13 @@ std::string get_quoted_name(const std::string& text) {
     return text.substr(begin, text.find('"', begin) - begin);
 }
 
-std::string get_name(const CDB_SGATE_COMPONENT* block) {
-    const HDB_INSTANCE_NAME* path = block->get_instance_name();
-    return path ? path->get_short_hpath(0) : block->get_name();
-}
-
-// The blocks of some families do, without a warning.
-bool powers_up_unknown(const CDB_SGATE_COMPONENT* block) {
-    const auto has = [&](const char* name, const char* value) {
-        const CDB_SGATE_PARAMETER* parameter = block->find_parameter(name);
-        return parameter && parameter->get_text() == value;
-    };
-    return has("POWER_UP_STATE", "DONT_CARE") || has("power_up_uninitialized", "true");
-}
-
-template <class TEST>
-GATE_BLOCKS find_blocks(CDB_SGATE_NETLIST* netlist, TEST test) {
+GATE_BLOCKS find_blocks(CDB_SGATE_NETLIST* netlist, const std::set<std::string>& names) {
     GATE_BLOCKS blocks;
     for (const CDB_SGATE_NODE* node : netlist->nodes()) {
         const auto* block = dynamic_cast<const CDB_SGATE_COMPONENT*>(node);
-        if (block && test(block)) blocks.push_back(block);
+        if (!block) continue;
+        const HDB_INSTANCE_NAME* path = block->get_instance_name();
+        if (names.contains(path ? path->get_short_hpath(0) : block->get_name())) blocks.push_back(block);
     }
     return blocks;
 }
@@ -47,11 +34,9 @@ void GATE_WARNINGS::note(const MSG_SINK::ENTRY& message) {
 }
 
 GATE_BLOCKS GATE_WARNINGS::find_changed(CDB_SGATE_NETLIST* netlist) const {
-    return find_blocks(netlist, [&](const auto* block) { return m_changed.contains(get_name(block)); });
+    return find_blocks(netlist, m_changed);
 }
 
 GATE_BLOCKS GATE_WARNINGS::find_unsure(CDB_SGATE_NETLIST* netlist) const {
-    return find_blocks(netlist, [&](const auto* block) {
-        return m_unsure.contains(get_name(block)) || powers_up_unknown(block);
-    });
+    return find_blocks(netlist, m_unsure);
 }

@@ -13,7 +13,7 @@ public:
     void note(const MSG_SINK::ENTRY& message);  // any message
 
     GATE_BLOCKS find_changed(CDB_SGATE_NETLIST* netlist) const;  // may read other values
-    GATE_BLOCKS find_unsure(CDB_SGATE_NETLIST* netlist) const;   // may read unknown ones, or start so
+    GATE_BLOCKS find_unsure(CDB_SGATE_NETLIST* netlist) const;   // may read unknown ones
 
 private:
     std::set<std::string> m_changed, m_unsure;  // names

@@ -8,17 +8,17 @@
 namespace {
 
 std::unique_ptr<MEGAFUNCTION_MODEL> make_model(CDB_SGATE_COMPONENT_TYPE type,
-                                               MEGAFUNCTION_PARAMETERS& parameters) {
+                                               MEGAFUNCTION_PARAMETERS& parameters, SIM_BIT uninitialized) {
     switch (type) {
         case CDB_SGATE_COMPONENT_ORVSYNCRAM:
         case CDB_SGATE_COMPONENT_ORVSYNCRAM_2:
-            return std::make_unique<ORVSYNCRAM_MODEL>(parameters);
+            return std::make_unique<ORVSYNCRAM_MODEL>(parameters, uninitialized);
         case CDB_SGATE_COMPONENT_ORVDPRAM:
             return LUT_MEMORY_MODEL::make_orvdpram(parameters);
         case CDB_SGATE_COMPONENT_LPM_ROM:
             return LUT_MEMORY_MODEL::make_lpm_rom(parameters);
         case CDB_SGATE_COMPONENT_ORVSHIFT_TAPS:
-            return std::make_unique<ORVSHIFT_TAPS_MODEL>(parameters);
+            return std::make_unique<ORVSHIFT_TAPS_MODEL>(parameters, uninitialized);
         default:
             break;
     }
@@ -29,9 +29,10 @@ std::unique_ptr<MEGAFUNCTION_MODEL> make_model(CDB_SGATE_COMPONENT_TYPE type,
 }  // namespace
 
 std::unique_ptr<MEGAFUNCTION_MODEL> MEGAFUNCTION_MODEL::create(const CDB_SGATE_COMPONENT* instance,
-                                                               std::string* error) {
+                                                               std::string* error, SIM_BIT uninitialized) {
     MEGAFUNCTION_PARAMETERS parameters(instance);
-    std::unique_ptr<MEGAFUNCTION_MODEL> model = make_model(instance->get_component_type(), parameters);
+    std::unique_ptr<MEGAFUNCTION_MODEL> model =
+        make_model(instance->get_component_type(), parameters, uninitialized);
     if (!parameters.get_complaint().empty()) {
         if (error) *error = instance->get_string_hpath() + ": " + parameters.get_complaint();
         return nullptr;

@@ -19,8 +19,9 @@ class MEGAFUNCTION_MODEL {
 public:
     // Reads the instance's parameters, connected ports and memory file. Null, with the reason in
     // `error`, for a component without a model, a bad parameter or a memory file that can't be used.
-    static std::unique_ptr<MEGAFUNCTION_MODEL> create(const CDB_SGATE_COMPONENT* instance,
-                                                      std::string* error);
+    // A block that promises nothing at power-up starts with `uninitialized` in every bit.
+    static std::unique_ptr<MEGAFUNCTION_MODEL> create(const CDB_SGATE_COMPONENT* instance, std::string* error,
+                                                      SIM_BIT uninitialized = SIM_X);
     virtual ~MEGAFUNCTION_MODEL() = default;
 
     // Pins have numbers; -1 when the megafunction has no such port or bit. Inputs that are never

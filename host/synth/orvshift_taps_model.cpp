@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-ORVSHIFT_TAPS_MODEL::ORVSHIFT_TAPS_MODEL(MEGAFUNCTION_PARAMETERS& parameters)
+ORVSHIFT_TAPS_MODEL::ORVSHIFT_TAPS_MODEL(MEGAFUNCTION_PARAMETERS& parameters, SIM_BIT uninitialized)
     : m_width(parameters.get_size("WIDTH")),
       m_taps(parameters.get_size("NUMBER_OF_TAPS")),
       m_distance(parameters.get_size("TAP_DISTANCE")),
@@ -14,7 +14,7 @@ ORVSHIFT_TAPS_MODEL::ORVSHIFT_TAPS_MODEL(MEGAFUNCTION_PARAMETERS& parameters)
     add_output("taps", m_taps * m_width);
     const bool starts_unknown = parameters.get_text("POWER_UP_STATE") == "DONT_CARE" ||
                                 parameters.get_text("power_up_uninitialized") == "true";
-    m_bits.assign(size_t(m_length) * m_width, starts_unknown ? SIM_X : SIM_0);
+    m_bits.assign(size_t(m_length) * m_width, starts_unknown ? uninitialized : SIM_0);
 }
 
 void ORVSHIFT_TAPS_MODEL::settle() {

@@ -5,7 +5,7 @@
 // Chains of registers, side by side, with taps at equal distances.
 class ORVSHIFT_TAPS_MODEL : public MEGAFUNCTION_MODEL {
 public:
-    explicit ORVSHIFT_TAPS_MODEL(MEGAFUNCTION_PARAMETERS&);
+    ORVSHIFT_TAPS_MODEL(MEGAFUNCTION_PARAMETERS& parameters, SIM_BIT uninitialized);
 
     bool is_combinational(int input) const override { return input == m_clear; }
     void settle() override;

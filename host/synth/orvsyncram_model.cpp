@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-ORVSYNCRAM_MODEL::ORVSYNCRAM_MODEL(MEGAFUNCTION_PARAMETERS& parameters) {
+ORVSYNCRAM_MODEL::ORVSYNCRAM_MODEL(MEGAFUNCTION_PARAMETERS& parameters, SIM_BIT uninitialized) {
     const std::string mode = parameters.get_choice(
         "OPERATION_MODE", {"SINGLE_PORT", "ROM", "DUAL_PORT", "BIDIR_DUAL_PORT", "QUAD_PORT"});
     for (int i : {0, 1}) {
@@ -19,7 +19,7 @@ ORVSYNCRAM_MODEL::ORVSYNCRAM_MODEL(MEGAFUNCTION_PARAMETERS& parameters) {
     size_t bits = 0;
     for (const PORT& port : m_ports) bits = std::max(bits, size_t(port.words) * port.width);
     const bool starts_unknown = parameters.get_choice("power_up_uninitialized", {"false", "true"}) == "true";
-    m_memory.init(bits, starts_unknown ? SIM_X : SIM_0, parameters.get_text("INIT_FILE"), parameters);
+    m_memory.init(bits, starts_unknown ? uninitialized : SIM_0, parameters.get_text("INIT_FILE"), parameters);
 }
 
 void ORVSYNCRAM_MODEL::add_port(int index, const std::string& mode, MEGAFUNCTION_PARAMETERS& parameters) {

@@ -6,7 +6,7 @@
 // the word read last and, if wanted, one more register behind the latch.
 class ORVSYNCRAM_MODEL : public MEGAFUNCTION_MODEL {
 public:
-    explicit ORVSYNCRAM_MODEL(MEGAFUNCTION_PARAMETERS&);
+    ORVSYNCRAM_MODEL(MEGAFUNCTION_PARAMETERS& parameters, SIM_BIT uninitialized);
 
     bool is_combinational(int input) const override;
     void settle() override;

@@ -3,6 +3,7 @@
 #include "host/gates/cdb_sgate_component.h"
 #include "host/samples/gate_design.h"
 #include "host/simulate/gate_simulator.h"
+#include "host/simulate/gate_warnings.h"
 
 namespace {
 
@@ -95,8 +96,9 @@ public:
         d.outputs("y", q);
     }
 
-    GATE_BLOCKS convert(const char* mixed_port_mode) {
+    GATE_BLOCKS convert(const char* mixed_port_mode, bool is_uninitialized = false) {
         MEMORY_BLOCK block(d, "DUAL_PORT");
+        if (is_uninitialized) block.set("power_up_uninitialized", "true");
         block.set("READ_DURING_WRITE_MODE_MIXED_PORTS", mixed_port_mode);
         for (const char* name : {"A", "B"}) block.set_shape(name, 2, 3);
         block.connect("clock0", {port.write_clock});
@@ -154,6 +156,20 @@ TEST(find_difference, lets_an_unsure_memory_be_unknown_but_not_wrong) {
         const GATE_BLOCKS unsure = memory.convert(registers == BEHIND_DATA ? "DONT_CARE" : "OLD_DATA");
         EXPECT_THAT(find_difference(before, memory.d.netlist(), 4000, 0, {}, unsure),
                     testing::MatchesRegex(expected));
+    }
+}
+
+TEST(find_difference, holds_an_uninitialized_block_to_every_bit_once_it_starts_at_0) {
+    const std::tuple<const char*, SIM_BIT, const char*> CASES[] = {
+        {"OLD_DATA", SIM_X, "y.* is x .*"}, {"OLD_DATA", SIM_0, ""}, {"DONT_CARE", SIM_0, "y.* is x .*"}};
+    for (const auto& [mode, uninitialized, expected] : CASES) {
+        MEMORY memory(BEHIND_DATA, CDB_RAM_READ_OLD_DATA);
+        GATE_SIMULATOR before(memory.d.netlist());
+        memory.convert(mode, /*is_uninitialized=*/true);
+        GATE_SIMULATOR after(memory.d.netlist(), uninitialized);
+        const GATE_BLOCKS unsure = GATE_WARNINGS().find_unsure(memory.d.netlist());
+        EXPECT_THAT(find_difference(before, after, 4000, 0, {}, unsure), testing::MatchesRegex(expected))
+            << mode;
     }
 }
 

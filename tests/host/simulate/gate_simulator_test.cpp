@@ -192,6 +192,21 @@ TEST(GATE_SIMULATOR, lays_ports_of_all_widths_into_one_row_of_bits) {
     EXPECT_EQ(small.get_output("z"), "00000000") << "words beyond the last take nothing";
 }
 
+TEST(GATE_SIMULATOR, stores_nothing_at_the_edge_that_ends_a_clear) {
+    GATE_DESIGN d;
+    const GATE_SIGNAL clk = d.input("clk"), one = GATE_SIGNAL::vcc();
+    const GATE_SIGNAL clear = !d.reg("is_awake", one, {clk});
+    CDB_SGATE_RAM* ram = d.ram("ram", {{one}, {one}, one, clk, {one}, 1});
+    ram->set_clear_mode(1);
+    clear.connect(ram->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
+    d.outputs("y", {d.reg("q", one, {.clock = clk, .clear = clear}), d.read_data(ram)[0]});
+    GATE_SIMULATOR sim(d.netlist());
+    for (const char* expected : {"00", "11"}) {
+        sim.run_cycle();
+        EXPECT_EQ(sim.get_output("y"), expected);
+    }
+}
+
 TEST(GATE_SIMULATOR, starts_a_memory_with_its_file_and_clears_it_to_that) {
     GATE_DESIGN d;
     CDB_SGATE_SYNCHRONOUS_RAM* ram = d.ram("ram", make_port(d, "", 2, 2));

@@ -1,7 +1,6 @@
 // How a candidate is broken, split and converted.
 
 #include "host/gates/gate_functions.h"
-#include "host/simulate/gate_warnings.h"
 #include "host/synth/fv_hints.h"
 #include "host/synth/rdb_report.h"
 #include "synth/infer/choice/opt_ram_block_info.h"
@@ -449,7 +448,6 @@ TEST(Conversion, TellsTheUserTheReportAndTheVerificationTool) {
         EXPECT_THAT(d.run.get_values({"POWER_UP_STATE", "power_up_uninitialized", "RAM_BLOCK_TYPE"}),
                     ElementsAre("DONT_CARE true -"));
         EXPECT_EQ(d.run.find_difference(1600, /*settling_cycles=*/80), "");
-        EXPECT_EQ(GATE_WARNINGS().find_unsure(d.netlist()), d.run.get_instances());
         const MSG_SINK::ENTRY& info = d.run.said.entries().back();
         EXPECT_EQ(
             info.text,

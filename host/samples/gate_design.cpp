@@ -238,7 +238,8 @@ void GATE_DESIGN::set_contents(CDB_SGATE_RAM* ram, const std::function<bool(unsi
             bits.assign(bit * depth + word, bit * depth + word, contents(word, bit));
         }
     }
-    const std::string file = m_project_folder.path() / stl_sprintf("contents%d.mif", m_content_files++);
+    // Relative to the project: the folder's name is another in each run, and would show in dumps.
+    const std::string file = stl_sprintf("contents%d.mif", m_content_files++);
     if (!sutil_write_mif(file, width, depth, bits)) {
         MSG_INTERNAL_ERROR::report("sample contents can be written", "HOST");
     }

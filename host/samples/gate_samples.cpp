@@ -133,6 +133,7 @@ void mixed_widths(GATE_SITE& s) {
 }
 
 void initial_contents(GATE_SITE& s) {
+    s.address_width = std::min(s.address_width, 6);  // old families make registers of it
     CDB_SGATE_RAM* ram = s.design.ram(s.name, read_write_port(s));
     s.design.set_contents(ram, content_bit);
     register_outputs(s, ram);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "host/common/fio.h"
 #include "host/gates/gate_functions.h"
 #include "host/simulate/gate_simulator.h"
 #include "host/synth/ssc_timing.h"
@@ -94,6 +95,7 @@ TEST(gate_samples, fill_a_design_from_a_seed) {
         GATE_DESIGN design;
         const size_t places = fill_with_samples(design, seed, gate_count).size();
         *text = design.text();
+        EXPECT_EQ(text->find(gen_get_project_dir_path()), std::string::npos);  // it is another in each run
         return places;
     };
     std::string first, again, other;

@@ -50,8 +50,7 @@ public:
     void report(int accepted) const {
         infer_msg_debug(
             "Replaced %d ROMs out of %d potential ROMs. Rejected %d for family requirement, %d for legality, "
-            "%d "
-            "for timing, %d for fv",
+            "%d for timing, %d for fv",
             accepted, m_potential, m_for_family, m_for_legality, m_for_timing, m_for_fv);
         if (m_for_timing) tag_it(TAG_ROMS_REJECTED, m_for_timing);
     }

@@ -48,8 +48,7 @@ private:
             if (m_verbose) {
                 infer_msg_debug(
                     "ROM %s rejected for timing on fanout %s of output register %s: slack is %d, slack ratio "
-                    "is "
-                    "%.2f",
+                    "is %.2f",
                     m_name, infer_describe(load->get_my_node()).c_str(),
                     infer_describe(q->get_my_node()).c_str(), slack.ps, slack.ratio);
             }

@@ -44,9 +44,8 @@ double OPT_SHIFT_REG_CANDIDATE::get_min_memory_utilization(int block_bits, int p
     }
     if (m_verbose) {
         infer_msg_debug(
-            " Memory utilization: %g n_blocks_removed:%d n_dffs_added: %d port width in medium ram: %d n "
-            "bits in "
-            "medium ram: %d",
+            " Memory utilization: %g n_blocks_removed:%d n_dffs_added: %d port width in medium ram: %d "
+            "n bits in medium ram: %d",
             utilization, n_blocks_removed, n_dffs_added, port, block_bits);
         infer_msg_debug(" Sh reg: width: %d Tap distance %d Number of taps: %d", get_shift_reg_width(),
                         get_tap_distance(), get_number_of_taps());

@@ -40,14 +40,13 @@ bool OPT_SHIFT_REG_CANDIDATE::perform_width_break(WIDTH_BREAK cost, INFER_WIDTH_
     INFER_ASSERT(!broken || get_shift_reg_width() == width - cost.n_chains);
     is_timing_critical_prepare_state();
 
-    if (m_verbose)
-        broken ? trace_bits_remaining() : infer_msg_debug("  Zero bits remaining in the shift register");
+    if (m_verbose && broken) trace_bits_remaining();
+    if (m_verbose && !broken) infer_msg_debug("  Zero bits remaining in the shift register");
     if (m_tds_verbose) {
         static constexpr const char* NAMES[] = {"all", "most", "requirement"};
         infer_msg_debug(
             "Performed width break of %s critical bits. Broke of %d bits. Kept %d non-critical bits out of "
-            "%d "
-            "originally.",
+            "%d originally.",
             NAMES[type], cost.n_chains, width - cost.n_chains, width);
     }
     return broken;

@@ -110,8 +110,7 @@ void OPT_SHIFT_REG_CANDIDATE::trace_critical_bits(const CRITICAL_BITS& bits) con
     infer_msg_debug("%s", std::string(139, '-').c_str());
     infer_msg_debug(
         "  Shift reg width %d, num taps %d, depth %d, most critical bits %d, total critical bits %d, "
-        "requirement "
-        "critical bits %d:",
+        "requirement critical bits %d:",
         get_shift_reg_width(), get_number_of_taps(), get_tap_distance(), bits.most, bits.timing,
         bits.requirement);
     for (const auto& chain : m_bit_sh_regs) chain->dump_timing_info();
@@ -127,8 +126,7 @@ bool OPT_SHIFT_REG_CANDIDATE::try_requirement_break(int n_chains, int& n_regs_av
     if (m_tds_verbose) {
         infer_msg_debug(
             "  Will do width breaking for all %d requirement critical bits out of %d total (width %d out of "
-            "%d, tap "
-            "distance %d, num taps %d)",
+            "%d, tap distance %d, num taps %d)",
             cost.n_regs, get_n_bits(), cost.n_chains, get_shift_reg_width(), get_tap_distance(),
             get_number_of_taps());
     }
@@ -200,8 +198,11 @@ bool OPT_SHIFT_REG_CANDIDATE::try_depth_break(const CRITICAL_BITS& bits, int& n_
     }
     if (m_tds_verbose) infer_msg_debug("  Will do depth breaking");
     n_regs_available -= 2 * get_data_width();
-    get_number_of_taps() > 1 ? depth_break_for_mult_large_shift_reg()
-                             : depth_break_for_single_tap_shift_reg();
+    if (get_number_of_taps() > 1) {
+        depth_break_for_mult_large_shift_reg();
+    } else {
+        depth_break_for_single_tap_shift_reg();
+    }
     if (m_tds_verbose) trace_bits_remaining();
     return true;
 }

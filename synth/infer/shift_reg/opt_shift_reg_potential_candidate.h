@@ -23,8 +23,8 @@ public:
     int get_number_of_taps() const { return m_tap_oterms.size(); }
     const std::vector<CDB_SGATE_OTERM*>& get_tap_oterms() const { return m_tap_oterms; }
     CDB_SGATE_OTERM* get_last_tap_oterm() const { return m_tap_oterms.back(); }
-    std::vector<CDB_SGATE_NODE*> get_registers()
-        const;                           // from the last to the first, as the netlist has them
+    // From the last to the first, as the netlist has them.
+    std::vector<CDB_SGATE_NODE*> get_registers() const;
     HDB_INSTANCE_NAME* get_bus() const;  // the outermost that the first register is in, or null
     INFER_MERGE_SETTING get_merge_allowed() const { return m_merge_allowed; }
 

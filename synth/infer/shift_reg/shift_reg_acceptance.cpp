@@ -46,8 +46,7 @@ void SHIFT_REG_ACCEPTANCE::report() const {
     if (total == 0) return;
     infer_msg_debug(
         "Created %d out of %d candidate shift registers. Rejected %d for size, %d for family constraints, %d "
-        "for "
-        "timing, %d for fv, %d for failure to run timing analysis",
+        "for timing, %d for fv, %d for failure to run timing analysis",
         m_counts[ACCEPTED], total, m_counts[SIZE], m_counts[FAMILY], m_counts[TIMING],
         m_counts[FORMAL_VERIFICATION], m_counts[NO_ANALYSIS]);
     if (m_counts[TIMING]) tag_it(TAG_SHIFT_REGISTERS_REJECTED, m_counts[TIMING]);

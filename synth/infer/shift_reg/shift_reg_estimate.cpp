@@ -43,6 +43,7 @@ public:
 
 private:
     static constexpr int NONE = -1;
+    static constexpr size_t LONG_RING = 64;  // in runs
 
     // From a register on: `count` runs of `size` registers, which end at `tap`.
     struct RUN {
@@ -137,7 +138,7 @@ private:
     }
 
     // Walks from many starts run into one another. What one finds behind a place serves the later ones, unless it
-    // met its own trail.
+    // met its own trail. A long ring is not gone round from each start, but cut where the first walk began.
     STRETCH join_dividing_runs(int start) {
         SHIFT_REG_WALK walk(m_registers, m_registers.get_dff(start));
         STRETCH stretch = {m_runs[start].size, m_runs[start].size * m_runs[start].count};
@@ -154,7 +155,7 @@ private:
             }
             trail.emplace_back(place, stretch.length);
         }
-        if (m_met_loop) return stretch;
+        if (m_met_loop && trail.size() < LONG_RING) return stretch;
         for (const auto& [place, length] : trail)
             m_behind[place] = {stretch.tap_size, stretch.length - length};
         return stretch;

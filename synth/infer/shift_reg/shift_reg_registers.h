@@ -62,8 +62,8 @@ class SHIFT_REG_WALK {
 public:
     SHIFT_REG_WALK(const SHIFT_REG_REGISTERS& registers, const CDB_SGATE_NODE* first);
 
-    bool check_dff(
-        const CDB_SGATE_NODE* node) const;  // without the ramstyle; false for all other gates, and null
+    // Without the ramstyle; false for all other gates, and for null.
+    bool check_dff(const CDB_SGATE_NODE* node) const;
     bool check_and_adjust_ramstyle(const CDB_SGATE_NODE* dff);
     ACF_ENUM_VALUE_ENUM get_ramstyle() const { return m_ramstyle; }
 

@@ -2,25 +2,66 @@
 
 #include <functional>
 #include <map>
+#include <optional>
 
 #include "synth/infer/infer_report.h"
+#include "synth/infer/shift_reg/shift_reg_dffs.h"
 #include "synth/infer/shift_reg/shift_reg_estimate.h"
 #include "synth/infer/shift_reg/shift_reg_tap_search.h"
 
 namespace {
 
-// From metric to register, the best first, and equal ones in the order of entering.
-using RANKING = std::multimap<int, int, std::greater<int>>;
-
-RANKING rank_registers(const SHIFT_REG_REGISTERS& registers) {
-    RANKING ranking;
-    for (int index = 0; const SHIFT_REG_ESTIMATE& estimate : shift_reg_estimate_taps(registers)) {
-        if (estimate.tap_size > 0)
-            ranking.emplace(compute_metric(estimate.tap_size, estimate.tap_count), index);
-        ++index;
+// The registers that may begin a chain, by the metric that they promise: the best first, and equal ones in the
+// order of entering.
+class RANKING {
+public:
+    explicit RANKING(const SHIFT_REG_REGISTERS& registers) : m_letdowns(registers.size()) {
+        for (int index = 0; const SHIFT_REG_ESTIMATE& estimate : shift_reg_estimate_taps(registers)) {
+            if (estimate.tap_size > 0)
+                m_ranks.emplace(compute_metric(estimate.tap_size, estimate.tap_count), index);
+            ++index;
+        }
     }
-    return ranking;
-}
+
+    struct ENTRY {
+        int metric;
+        int index;
+    };
+
+    std::optional<ENTRY> take_best() {
+        while (!m_ranks.empty()) {
+            const auto [metric, index] = *m_ranks.begin();
+            m_ranks.erase(m_ranks.begin());
+            const LETDOWNS& letdowns = m_letdowns[index];
+            if (letdowns.count < MANY_LETDOWNS || metric <= letdowns.last_metric) return ENTRY{metric, index};
+            m_ranks.emplace(letdowns.last_metric, index);
+        }
+        return std::nullopt;
+    }
+
+    // The search from the register found less than it promised.
+    void reinsert(ENTRY entry, const SHIFT_REG_TAP_SEARCH& search) {
+        m_ranks.emplace(entry.metric, entry.index);
+        const CDB_SGATE_NODE* dff = search.get_last_dff();
+        for (int left = search.get_tap_distance() * search.get_number_of_taps(); left > 0; --left) {
+            LETDOWNS& letdowns = m_letdowns[SHIFT_REG_REGISTERS::get_index(dff)];
+            letdowns = {letdowns.count + 1, entry.metric};
+            dff = shift_reg_get_previous(dff);
+        }
+    }
+
+private:
+    // When a chain has lost its end to another, all its registers promise too much, and a search from each would
+    // take quadratic time. One that so many such searches have passed is ranked behind them without its own.
+    static constexpr int MANY_LETDOWNS = 64;
+    struct LETDOWNS {
+        int count = 0;
+        int last_metric = 0;
+    };
+
+    std::multimap<int, int, std::greater<int>> m_ranks;  // from metric to register
+    std::vector<LETDOWNS> m_letdowns;                    // by register
+};
 
 void trace_rejection(const char* cause) {
     infer_msg_debug(" Register will not be processed: - %s", cause);
@@ -62,7 +103,7 @@ std::unique_ptr<OPT_SHIFT_REG_POTENTIAL_CANDIDATE> try_register(const SHIFT_REG_
     const int metric = compute_metric(search.get_tap_distance(), search.get_number_of_taps());
     if (verbose) trace_comparison(search, metric, stored);
     if (metric < stored) {
-        ranking.emplace(metric, index);
+        ranking.reinsert({metric, index}, search);
         return nullptr;
     }
     auto chain = search.make_chain();
@@ -74,9 +115,9 @@ std::unique_ptr<OPT_SHIFT_REG_POTENTIAL_CANDIDATE> try_register(const SHIFT_REG_
 
 OPT_SHIFT_REG_CHAINS find_best_shift_registers(SHIFT_REG_REGISTERS& registers) {
     OPT_SHIFT_REG_CHAINS chains;
-    for (RANKING ranking = rank_registers(registers); !ranking.empty(); ranking.erase(ranking.begin())) {
-        const auto [stored, index] = *ranking.begin();
-        auto chain = try_register(registers, index, stored, ranking);
+    RANKING ranking(registers);
+    while (const std::optional<RANKING::ENTRY> best = ranking.take_best()) {
+        auto chain = try_register(registers, best->index, best->metric, ranking);
         if (!chain) continue;
         registers.mark_used_registers(*chain);
         if (registers.get_settings().verbose) trace_chain(*chain);

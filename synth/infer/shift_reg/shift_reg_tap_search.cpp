@@ -112,7 +112,7 @@ void SHIFT_REG_TAP_SEARCH::adjust_first_dff(int steps) {
 
 void SHIFT_REG_TAP_SEARCH::add_missing_tap_oterms(int distance) {
     std::vector<CDB_SGATE_OTERM*> taps(m_tap_oterm_vec.size() * (m_tap_distance / distance));
-    const CDB_SGATE_NODE* dff = m_tap_oterm_vec.back()->get_my_node();
+    const CDB_SGATE_NODE* dff = get_last_dff();
     for (auto tap = taps.rbegin(); tap != taps.rend(); ++tap) {
         *tap = shift_reg_get_q(dff);
         for (int i = 0; i < distance; ++i) dff = shift_reg_get_previous(dff);

@@ -15,6 +15,7 @@ public:
     // What was found.
     int get_tap_distance() const { return m_tap_distance; }
     int get_number_of_taps() const { return m_tap_oterm_vec.size(); }
+    const CDB_SGATE_NODE* get_last_dff() const { return m_tap_oterm_vec.back()->get_my_node(); }
     ACF_ENUM_VALUE_ENUM get_ramstyle() const { return m_walk.get_ramstyle(); }
     std::unique_ptr<OPT_SHIFT_REG_POTENTIAL_CANDIDATE> make_chain() const;  // without the ramstyle
 

@@ -41,15 +41,35 @@ void one_long_chain(GATE_DESIGN& d, size_t gates) {
 BENCHMARK_CAPTURE(infer_shift_registers, long, one_long_chain)->Apply(up_to_a_million);
 
 // Runs of 4 and 8 in turn: the estimate from each of them reaches to the end.
-void uneven_taps(GATE_DESIGN& d, size_t gates) {
-    const GATE_SIGNAL clock = d.input("clock"), other_clock = d.input("other_clock");
-    GATE_SIGNAL data = d.input("d");
+GATE_SIGNAL add_uneven_runs(GATE_DESIGN& d, size_t gates, GATE_SIGNAL data, GATE_SIGNAL clock) {
+    const GATE_SIGNAL other_clock = d.input("other_clock");
     for (int i = 0; d.gate_count() < gates; ++i) {
         const std::string name = "r" + std::to_string(i);
         data = d.reg_chain(name, data, i % 2 ? 8 : 4, {clock}).back();
         d.output(name + "_y", d.reg(name + "_tap", data, {other_clock}));
     }
+    return data;
+}
+
+void uneven_taps(GATE_DESIGN& d, size_t gates) {
+    const GATE_SIGNAL clock = d.input("clock");
+    add_uneven_runs(d, gates, d.input("d"), clock);
 }
 BENCHMARK_CAPTURE(infer_shift_registers, uneven_taps, uneven_taps)->Apply(up_to_a_million);
+
+void uneven_ring(GATE_DESIGN& d, size_t gates) {
+    const GATE_SIGNAL clock = d.input("clock");
+    const GATE_BUS run = d.reg_chain("first", GATE_SIGNAL::gnd(), 4, {clock});
+    d.connect(run[0], CDB_SGATE_DFF::DATA, add_uneven_runs(d, gates, run.back(), clock));
+}
+BENCHMARK_CAPTURE(infer_shift_registers, uneven_ring, uneven_ring)->Apply(up_to_a_million);
+
+// The plain run at the end is taken first, and then every estimate before it is too high.
+void lost_end(GATE_DESIGN& d, size_t gates) {
+    const GATE_SIGNAL clock = d.input("clock");
+    const GATE_SIGNAL tap = add_uneven_runs(d, gates / 2, d.input("d"), clock);
+    d.output("y", d.reg_chain("end", tap, gates / 2, {clock}).back());
+}
+BENCHMARK_CAPTURE(infer_shift_registers, lost_end, lost_end)->Apply(up_to_a_million);
 
 }  // namespace

@@ -119,6 +119,24 @@ TEST(TapSearch, TakesAVeryLongChainOrRefusesItQuickly) {
     }
 }
 
+// Searching from every run would take minutes.
+TEST(TapSearch, TakesLongRingsAndChainsThatLostTheirEndQuickly) {
+    constexpr int RUNS = 10'000;
+    for (bool is_ring : {true, false}) {
+        CHAIN_DESIGN d;
+        d.allow_any_size();
+        std::vector<int> runs(RUNS, 4);
+        for (int i = 0; is_ring && i < RUNS; i += 2) runs[i] = 8;
+        if (!is_ring) runs.push_back(4 * RUNS);
+        const GATE_BUS chain = d.chain("r", runs);
+        if (is_ring) d.connect(chain[0], CDB_SGATE_DFF::DATA, chain.back());
+        d.run.find_shift_registers();
+        std::vector<int> bits;
+        for (const auto* candidate : d.run.candidates) bits.push_back(candidate->get_n_bits());
+        EXPECT_EQ(bits, is_ring ? std::vector{6 * RUNS} : (std::vector{4 * RUNS, 4 * RUNS - 4}));
+    }
+}
+
 // Registers
 
 using CHANGE = std::function<void(CHAIN_DESIGN&, const GATE_BUS& chain)>;

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "host/samples/gate_design.h"
+#include "host/synth/sutil_ram_check.h"
 
 // The place of a sample memory in a design: how large it is, where its inputs come from, where its outputs go.
 // At first that is pins of its own: "name_address[0]".
@@ -27,8 +28,8 @@ struct GATE_SAMPLE {
 
     const char* name;
     KIND kind;
-    bool is_near_miss;  // in family TESKA with the options of a new project
-    int reason;         // RTL_UNINFERRED_RAM_REASON that a refused RAM gate is reported with, else 0
+    bool is_near_miss;                 // in family TESKA with the options of a new project
+    RTL_UNINFERRED_RAM_REASON reason;  // that a refused RAM gate is reported with
     void (*build)(GATE_SITE& site);
 };
 const std::vector<GATE_SAMPLE>& gate_samples();

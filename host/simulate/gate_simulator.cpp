@@ -317,8 +317,7 @@ SIM_BIT GATE_SIMULATOR::get_write_enable(const GATE_CIRCUIT::RAM& ram, int port)
 SIM_BIT GATE_SIMULATOR::get_byte_enable(const RAM_PORT& port, unsigned bit) const {
     const size_t count = port.byte_enables.size();
     if (count == 0) return SIM_1;
-    const size_t byte = bit / std::max<size_t>(port.write_data.size() / count, 1);
-    return byte < count ? read(port.byte_enables[byte]) : SIM_0;
+    return read(port.byte_enables[bit * count / port.write_data.size()]);
 }
 
 void GATE_SIMULATOR::write(unsigned ram, int port) {

@@ -54,6 +54,20 @@ TEST(RamAsLogic, LetsPortBWinAndHonoursASingleByteEnable) {
     EXPECT_EQ(rebuild(d), "");
 }
 
+TEST(RamAsLogic, SpreadsByteEnablesOverAWordThatTheyDoNotDivide) {
+    RAM_DESIGN d;
+    RAM_PLAN{.width = 7, .a = {.byte_enables = 3}}.build(d);
+    EXPECT_EQ(rebuild(d), "");
+}
+
+TEST(RamAsLogic, KeepsBytesAndWidthsThatBlocksMayNotHave) {
+    cfg_set_value("kis_infer_mixed_width_and_byte_enabled_rams", "off");
+    cfg_set_value("kis_infer_true_dual_port_rams", "off");
+    RAM_DESIGN d;
+    RAM_PLAN{.b = {.byte_enables = 2, .write_wider = 1, .read_wider = 1}}.build(d);
+    EXPECT_EQ(rebuild(d), "");
+}
+
 TEST(RamAsLogic, HasNoRegistersForWordsThatDoNotExist) {
     RAM_DESIGN d;
     CDB_SGATE_RAM* gate = RAM_PLAN{.contents_wider = 0}.build(d);

@@ -64,6 +64,11 @@ bool can_become_synchronous(OPT_RAM_POTENTIAL_CANDIDATE& ram) {
 
 // The new gate
 
+// The old gate shows a word once the write registers hold it; "new data" would show it a cycle earlier.
+CDB_RAM_READ_DURING_WRITE_BEHAVIOR after_the_clock_edge(CDB_RAM_READ_DURING_WRITE_BEHAVIOR behavior) {
+    return behavior == CDB_RAM_READ_NEW_DATA ? CDB_RAM_READ_DELAYED_NEW_DATA : behavior;
+}
+
 CDB_SGATE_SYNCHRONOUS_RAM* create_gate_like(const CDB_SGATE_RAM* old) {
     auto* gate = new CDB_SGATE_SYNCHRONOUS_RAM(
         old->get_name(), old->get_read_address_width(), old->get_write_address_width(),
@@ -83,7 +88,8 @@ CDB_SGATE_SYNCHRONOUS_RAM* create_gate_like(const CDB_SGATE_RAM* old) {
     gate->set_no_rw_check(old->get_no_rw_check());
     for (CDB_RAM_PORT_ENUM read : BOTH_PORTS) {
         for (CDB_RAM_PORT_ENUM write : BOTH_PORTS)
-            gate->set_read_during_write(read, write, old->get_read_during_write(read, write));
+            gate->set_read_during_write(read, write,
+                                        after_the_clock_edge(old->get_read_during_write(read, write)));
     }
     return gate;
 }

@@ -56,6 +56,7 @@ struct LATCH_RAM {
     std::string run() {
         CDB_SGATE_RAM* gate = d.asynchronous_ram("mem", a, b);
         gate->set_clear_mode(clear_mode);
+        gate->set_read_during_write(CDB_RAM_PORT_A, CDB_RAM_PORT_A, behavior);
         if (has_contents)
             d.set_contents(gate, [](unsigned word, unsigned bit) { return (word + bit) % 3 == 0; });
         d.outputs("qa", GATE_DESIGN::read_data(gate));
@@ -75,6 +76,7 @@ struct LATCH_RAM {
     GATE_BUS registers;
     GATE_RAM_PORT a, b;
     int clear_mode = 0;
+    CDB_RAM_READ_DURING_WRITE_BEHAVIOR behavior = OLD;
     bool has_contents = false;
 };
 
@@ -100,6 +102,7 @@ TEST(AsynchronousRam, AbsorbsItsWriteRegisters) {
     expect_outcomes({
         {"plain", ONE_PORT, true, [](LATCH_RAM&) {}},
         {"two ports of two widths", TWO_PORTS, true, [](LATCH_RAM& r) { r.has_contents = true; }},
+        {"new data", ONE_PORT, true, [](LATCH_RAM& r) { r.behavior = NEW; }},
         {"wider reads", ONE_PORT, true,
          [](LATCH_RAM& r) { r.a.read_address.pop_back(), r.a.read_width *= 2; }},
         {"a bit at GND", ONE_PORT, true, [](LATCH_RAM& r) { r.a.write_data[1] = GATE_SIGNAL::gnd(); }},

@@ -2,6 +2,7 @@
 // slice: one data bit of a RAM.
 
 #include "host/synth/fv_hints.h"
+#include "synth/infer/infer_grouping.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/infer_utility.h"
 #include "synth/infer/ram/opt_ram_inference.h"
@@ -103,9 +104,8 @@ static CDB_SGATE_ITERM* check_ram_bits(OPT_RAM_POTENTIAL_CANDIDATE& ram, CDB_SGA
 }
 
 bool OPT_RAM_INFERENCE::find_ram_slice_from_mux(RAM& ram, CDB_SGATE_OPERATOR* mux) {
-    const unsigned read_address_width = mux->get_width(OPERATOR_SELECT_PORT);
-    const unsigned ram_depth = mux->get_width(OPERATOR_DATA_PORT);
-    INFER_ASSERT(1U << read_address_width == ram_depth);
+    const int ram_depth = mux->get_width(OPERATOR_DATA_PORT);
+    if (!ram_has_every_word(mux, OPERATOR_DATA_PORT)) return false;
     CDB_SGATE_OTERM* current_data_out_oterm = mux->get_port(OPERATOR_OUTPUT_PORT)->get_oterm(0);
     INFER_ASSERT(current_data_out_oterm != NULL);
 
@@ -137,17 +137,19 @@ bool OPT_RAM_INFERENCE::find_ram_slice_from_mux(RAM& ram, CDB_SGATE_OPERATOR* mu
 
 // The other slices
 
-// What enables the writes of the first word, apart from the decoder: the same for all slices of a RAM.
-static const CDB_SGATE_OTERM* get_write_enable_source(CDB_SGATE_NODE* first_word) {
-    const CDB_SGATE_NODE* gate = ram_get_hold_mux(first_word) ? nullptr : ram_get_enable_gate(first_word);
-    if (!gate) return rtl_get_iterm_source(sutil_get_dff_enable(first_word));
-    for (unsigned i = 0; i < gate->get_iterm_count(); ++i) {
-        CDB_SGATE_NODE* driver = nullptr;
-        const CDB_SGATE_OTERM* source = rtl_get_iterm_source(gate->get_iterm(i), &driver);
-        CDB_SGATE_OPERATOR* decoder = infer_as_operator(driver, CDB_SGATE_OPERATOR::DECODER);
-        if (!decoder || source != decoder->get_port(OPERATOR_OUTPUT_PORT)->get_oterm(0)) return source;
-    }
-    return nullptr;
+// Equal for all slices of a RAM: the sources of its write enable and of both addresses. Empty for a multiplexer
+// whose first word is no word of a RAM.
+static std::vector<INFER_SOURCE_KEY> get_bank_key(CDB_SGATE_OPERATOR* mux) {
+    OPT_RAM_POTENTIAL_CANDIDATE ram(mux, ACF_VALUE_AUTO);
+    RAM_READ_PORT& read = ram.m_read[PORT_A];
+    CDB_SGATE_NODE* first_word = infer_get_neighbour_registers(mux).first_word;
+    if (!first_word || !check_read_address(read, mux) || !ram.find_ram_write_logic(first_word, 0)) return {};
+
+    const RAM_WRITE_PORT& write = ram.m_write[PORT_A];
+    std::vector key = {INFER_SOURCE_KEY(write.we_iterm)};
+    for (const CDB_SGATE_ITERM* bit : read.address.iterm_vec) key.emplace_back(bit);
+    for (const CDB_SGATE_ITERM* bit : write.address.dff_d_iterm_vec) key.emplace_back(bit);
+    return key;
 }
 
 // Null when the address is constant.
@@ -159,14 +161,14 @@ static const CDB_SGATE_ITERM* get_first_driven_select(CDB_SGATE_OPERATOR* mux) {
 }
 
 void OPT_RAM_INFERENCE::group_muxes_on(const CDB_SGATE_OTERM* select) {
-    std::unordered_map<const CDB_SGATE_OTERM*, MUXES*> by_write_enable;
+    std::map<std::vector<INFER_SOURCE_KEY>, MUXES*> groups;
     for (unsigned i = 0; i < select->get_fanout_count(); ++i) {
         const CDB_SGATE_ITERM* load = select->get_fanout(i);
         CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(load->get_my_node());
         if (!mux || load != get_first_driven_select(mux)) continue;
-        CDB_SGATE_NODE* first_word = infer_get_neighbour_registers(mux).first_word;
-        if (!first_word) continue;
-        MUXES*& group = by_write_enable[get_write_enable_source(first_word)];
+        const std::vector<INFER_SOURCE_KEY> key = get_bank_key(mux);
+        if (key.empty()) continue;
+        MUXES*& group = groups[key];
         if (!group) group = &m_mux_groups.emplace_back();
         group->push_back(mux);
         m_group_of_mux[mux] = group;

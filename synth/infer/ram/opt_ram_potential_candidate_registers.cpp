@@ -131,6 +131,23 @@ void OPT_RAM_POTENTIAL_CANDIDATE::get_read_logic() {
 
 // Inside a register bank
 
+static CDB_SGATE_NODE* get_plain_driver(const CDB_SGATE_ITERM* iterm) {
+    return iterm && !iterm->is_inverted() ? infer_get_driver(iterm) : nullptr;
+}
+
+// A word waits for its turn in one of two ways: a multiplexer feeds its value back at data input 0,
+static CDB_SGATE_NODE* get_hold_mux(CDB_SGATE_NODE* dff) {
+    CDB_SGATE_NODE* mux = get_plain_driver(sutil_get_dff_data(dff));
+    return sutil_is_a_mux(mux) && get_plain_driver(mux->get_iterm(CDB_SGATE_MUX::DATA_0)) == dff ? mux
+                                                                                                 : nullptr;
+}
+
+// or a two-input AND stands at its clock enable.
+static CDB_SGATE_NODE* get_enable_gate(CDB_SGATE_NODE* dff) {
+    CDB_SGATE_NODE* gate = get_plain_driver(sutil_get_dff_enable(dff));
+    return infer_is_comb(gate, CDB_SGATE_COMB::AND) && gate->get_iterm_count() == 2 ? gate : nullptr;
+}
+
 bool OPT_RAM_POTENTIAL_CANDIDATE::check_ram_bit_dff_secondary_signals(CDB_SGATE_NODE* dff) {
     RAM_SECONDARY_SIGNALS own;
     if (!check_ram_secondary_signals(dff, own) || own.clear_iterm) return false;
@@ -147,14 +164,13 @@ bool OPT_RAM_POTENTIAL_CANDIDATE::find_write_address_decoder(CDB_SGATE_ITERM* se
     if (!decoder || select->is_inverted()) return false;
     const unsigned write_address_width = decoder->get_width(OPERATOR_SELECT_PORT);
     if (write_address_width != m_read[PORT_A].geometry.address_width) return false;
-    const int ram_depth = decoder->get_width(OPERATOR_OUTPUT_PORT);
-    INFER_ASSERT(1 << write_address_width == ram_depth);
+    if (!ram_has_every_word(decoder, OPERATOR_OUTPUT_PORT)) return false;
     if (decoder->get_port(OPERATOR_OUTPUT_PORT)->get_oterm(word) != select->get_source()) return false;
 
     RAM_ITERMS& address = m_write[PORT_A].address.dff_d_iterm_vec;
     for (unsigned i = 0; i < write_address_width; ++i) {
         CDB_SGATE_ITERM* iterm = decoder->get_port(OPERATOR_SELECT_PORT)->get_iterm(i);
-        INFER_ASSERT(cdb_is_connected(iterm));
+        if (!cdb_is_connected(iterm)) return false;
         if (i == address.size()) address.push_back(iterm);
         if (!rtl_iterms_have_same_source(iterm, address[i])) return false;
     }
@@ -169,11 +185,11 @@ CDB_SGATE_ITERM* OPT_RAM_POTENTIAL_CANDIDATE::find_ram_write_logic(CDB_SGATE_NOD
         return is_same && cdb_is_connected(write_enable) ? data : nullptr;
     };
     CDB_SGATE_ITERM* enable = sutil_get_dff_enable(dff);
-    if (const CDB_SGATE_NODE* mux = ram_get_hold_mux(dff)) {
+    if (const CDB_SGATE_NODE* mux = get_hold_mux(dff)) {
         if (!find_write_address_decoder(mux->get_iterm(CDB_SGATE_MUX::SELECT), word)) return nullptr;
         return written_when(enable, mux->get_iterm(CDB_SGATE_MUX::DATA_1));
     }
-    const CDB_SGATE_NODE* gate = ram_get_enable_gate(dff);
+    const CDB_SGATE_NODE* gate = get_enable_gate(dff);
     for (unsigned i = 0; gate && i < 2; ++i) {
         if (!find_write_address_decoder(gate->get_iterm(i), word)) continue;
         return written_when(gate->get_iterm(1 - i), sutil_get_dff_data(dff));

@@ -1,5 +1,7 @@
 #include "synth/infer/ram/ram_registers.h"
 
+#include <bit>
+
 #include "synth/infer/infer_utility.h"
 
 CDB_SGATE_ITERM* ram_unless_idle(CDB_SGATE_ITERM* iterm) {
@@ -47,17 +49,7 @@ CDB_SGATE_OTERM* find_output_register(CDB_SGATE_OTERM* oterm, RAM_SECONDARY_SIGN
     return check_ram_secondary_signals(dff, group) ? dff->get_oterm(0) : nullptr;
 }
 
-static CDB_SGATE_NODE* get_plain_driver(const CDB_SGATE_ITERM* iterm) {
-    return iterm && !iterm->is_inverted() ? infer_get_driver(iterm) : nullptr;
-}
-
-CDB_SGATE_NODE* ram_get_hold_mux(CDB_SGATE_NODE* dff) {
-    CDB_SGATE_NODE* mux = get_plain_driver(sutil_get_dff_data(dff));
-    return sutil_is_a_mux(mux) && get_plain_driver(mux->get_iterm(CDB_SGATE_MUX::DATA_0)) == dff ? mux
-                                                                                                 : nullptr;
-}
-
-CDB_SGATE_NODE* ram_get_enable_gate(CDB_SGATE_NODE* dff) {
-    CDB_SGATE_NODE* gate = get_plain_driver(sutil_get_dff_enable(dff));
-    return infer_is_comb(gate, CDB_SGATE_COMB::AND) && gate->get_iterm_count() == 2 ? gate : nullptr;
+bool ram_has_every_word(const CDB_SGATE_OPERATOR* op, int port) {
+    const unsigned words = op->get_width(port);
+    return std::has_single_bit(words) && std::countr_zero(words) == op->get_width(OPERATOR_SELECT_PORT);
 }

@@ -18,6 +18,5 @@ bool check_ram_secondary_signals(CDB_SGATE_NODE* dff, RAM_SECONDARY_SIGNALS& gro
 // The output of the register that alone takes this output as its data, and joins the group; else null.
 CDB_SGATE_OTERM* find_output_register(CDB_SGATE_OTERM* oterm, RAM_SECONDARY_SIGNALS& group);
 
-// The two ways in which a register of a bank waits for its turn; null when it is not that one.
-CDB_SGATE_NODE* ram_get_hold_mux(CDB_SGATE_NODE* dff);     // feeds its value back at data input 0
-CDB_SGATE_NODE* ram_get_enable_gate(CDB_SGATE_NODE* dff);  // a two-input AND at its clock enable
+// A bank's multiplexer or decoder has a terminal in that port for each address.
+bool ram_has_every_word(const CDB_SGATE_OPERATOR* op, int port);

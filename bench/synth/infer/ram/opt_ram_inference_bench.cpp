@@ -36,6 +36,19 @@ void add_banks_on_one_address(GATE_DESIGN& design, size_t gate_count) {
     add_on_one_address(design, gate_count, "register_bank");
 }
 
+// Banks that differ in nothing but their write address and data.
+void add_banks_with_one_enable(GATE_DESIGN& design, size_t gate_count) {
+    const GATE_SIGNAL clock = design.input("clk");
+    const GATE_BUS address = design.inputs("a", 4), enable = design.inputs("we", 1);
+    for (int i = 0; design.gate_count() < gate_count; ++i) {
+        GATE_SITE site(design, "m" + std::to_string(i), clock);
+        site.inputs = [&, pins = site.inputs](const std::string& port, int width) {
+            return port == "read_address" ? address : port == "write_enable" ? enable : pins(port, width);
+        };
+        find_gate_sample("register_bank")->build(site);
+    }
+}
+
 void recognise(benchmark::State& state, BUILD build) {
     GATE_DESIGN d;
     build(d, state.range(0));
@@ -77,6 +90,7 @@ void once_at_each_size(benchmark::internal::Benchmark* benchmark) {
 BENCHMARK_CAPTURE(recognise, samples, add_samples)->Apply(once_at_each_size);
 BENCHMARK_CAPTURE(recognise, gates_on_one_address, add_gates_on_one_address)->Apply(once_at_each_size);
 BENCHMARK_CAPTURE(recognise, banks_on_one_address, add_banks_on_one_address)->Apply(once_at_each_size);
+BENCHMARK_CAPTURE(recognise, banks_with_one_enable, add_banks_with_one_enable)->Apply(once_at_each_size);
 BENCHMARK(rebuild_as_logic)->Apply(once_at_each_size);
 
 }  // namespace

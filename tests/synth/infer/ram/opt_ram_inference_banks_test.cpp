@@ -4,6 +4,7 @@
 #include "host/common/cmp.h"
 #include "host/common/hdb.h"
 #include "host/synth/fv_hints.h"
+#include "synth/infer/infer_gate_maker.h"
 #include "tests/synth/infer/ram/ram_outcome.h"
 
 namespace {
@@ -76,6 +77,9 @@ TEST(RegisterBank, TakesOnlySlicesWhoseEveryBitIsAWord) {
                  {"clock inverted", "2", [](BANK& b) { invert(b.columns[2][1].gate(), DFF::CLOCK); }},
                  {"cleared", "2", [](BANK& b) { connect(b.columns[2][0], DFF::CLEAR, b.d.input("clear")); }},
                  {"starts at one", "2", [](BANK& b) { set_power_up_one(b.columns[2][2].gate()); }},
+                 {"open write address bit", "",
+                  [](BANK& b) { find_gate(b.d, "decoder")->get_iterm(1)->disconnect_from_source(0); }},
+                 {"multiplexer too short", "2", [](BANK& b) { b.columns[1].pop_back(); }},
                  {"also read elsewhere", "3", [](BANK& b) { b.d.output("y", b.columns[0][0]); }},
                  {"constant address bit", "3", [](BANK& b) { b.address[0] = GATE_SIGNAL::vcc(); }},
                  {"word that does not exist", "3", [](BANK& b) {
@@ -121,6 +125,30 @@ TEST(RegisterBank, ThatSharesItsReadAddressIsARamOfItsOwn) {
     first.finish();
     second.finish();
     EXPECT_EQ(infer_widths(d), "3 3");
+}
+
+TEST(RegisterBank, BehindADecoderThatLacksOutputsStaysLogic) {
+    RAM_DESIGN d;
+    BANK bank(d, true);
+    bank.finish();
+    CDB_SGATE_NODE* whole = find_gate(d, "decoder");
+    INFER_GATE_MAKER(d.netlist(), whole)
+        .decoder({whole->get_iterm(0), whole->get_iterm(1)}, /*output_count=*/1)[0]
+        ->adopt_fanouts(whole->get_oterm(0), false);
+    EXPECT_EQ(infer_widths(d), "");
+}
+
+TEST(RegisterBank, WithTwoReadersBecomesTwoRams) {
+    for (bool holds_by_mux : {false, true}) {
+        RAM_DESIGN d;
+        BANK bank(d, holds_by_mux);
+        bank.finish();
+        bank.name = "second_";
+        bank.address[1] = d.input("other");
+        bank.outputs.clear();
+        bank.finish();
+        EXPECT_EQ(infer_widths(d), "3 3");
+    }
 }
 
 TEST(RegisterBank, StaysWholeWhenOneOfItsBitsAddressesAnother) {

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "host/common/cfg.h"
-#include "host/gates/cdb_sgate_hierarchy.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/infer_utility.h"
 #include "synth/infer/ram/ram_registers.h"
@@ -134,8 +133,7 @@ void OPT_RAM_POTENTIAL_CANDIDATE::forget_port_b() {
 }
 
 void OPT_RAM_POTENTIAL_CANDIDATE::check_for_ram_assignments(CDB_SGATE_HIERARCHY* hierarchy) {
-    const HDB_INSTANCE_NAME* name = get_ram_node()->get_instance_name();
-    if (!name) name = hierarchy->get_instance_name();
+    const HDB_INSTANCE_NAME* name = infer_get_option_name(get_ram_node(), hierarchy);
     auto read = [name](ACF_VARIABLE_TYPE_ENUM option, bool& value) {
         value = infer_get_bool_option(name, option).value_or(value);
     };
@@ -195,20 +193,13 @@ void OPT_RAM_POTENTIAL_CANDIDATE::give_up_read_during_write_behavior() {
     for (auto& by_writer : m_rdw) std::ranges::fill(by_writer, CDB_RAM_READ_DONT_CARE);
 }
 
-static bool uses_old_no_rw_check_interpretation() {
-    return cfg_is_on("old_no_rw_check_interpretation", false);
-}
-
+// In the old interpretation only the behaviours count that the front end has set.
 bool OPT_RAM_POTENTIAL_CANDIDATE::has_no_rw_check() const {
-    return m_gate && m_gate->get_no_rw_check() && !uses_old_no_rw_check_interpretation();
+    return m_gate && m_gate->get_no_rw_check() && !cfg_is_on("old_no_rw_check_interpretation", false);
 }
 
 void OPT_RAM_POTENTIAL_CANDIDATE::adjust_read_during_write_behavior() {
     if (has_no_rw_check()) give_up_read_during_write_behavior();
-    // In the old interpretation the front end has done that.
-    if (m_gate && m_gate->get_no_rw_check() && get_read_during_write_behavior() != CDB_RAM_READ_DONT_CARE) {
-        INFER_FAIL("m_read_during_write_behavior == CDB_RAM_READ_DONT_CARE || !has_no_rw_check_attribute");
-    }
 }
 
 // Traces

@@ -2,7 +2,6 @@
 
 #include <bit>
 
-#include "host/common/cfg.h"
 #include "synth/infer/infer_gate_maker.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/ram_conversion/opt_ram_contents.h"
@@ -218,7 +217,6 @@ private:
 
     INFER_BUS get_byte_enables() {
         INFER_BUS bytes;
-        if (!cfg_is_on("kis_infer_mixed_width_and_byte_enabled_rams", true)) return bytes;
         for (CDB_SGATE_ITERM* enable : m_write.byte_enables) bytes.push_back(delay(enable, HINT::ENABLE));
         return bytes;
     }

@@ -130,6 +130,9 @@ const CASE REFUSED[] = {
     {"TwoPortsTwoWidths", "",
      two_ports(behaving(OLD), {.output = PLAIN}, {.write_wider = 1, .read_wider = 1, .output = PLAIN}),
      OLDER},
+    {"TwoWidthsSwitchedOff", "",
+     two_ports(behaving(NEW), {.output = PLAIN}, {.write_wider = 1, .read_wider = 1, .output = PLAIN}),
+     MODERN, setting("kis_infer_true_dual_port_rams", "off")},
     {"RomBehindAddress", "", {.a = {.writes = false, .address = PLAIN}, .contents_wider = 0}},
 };
 
@@ -161,7 +164,20 @@ const CASE ACCEPTED[] = {
      {.a = {.output = PLAIN}, .contents_wider = 0},
      MODERN,
      grounded(DB_PORT_A_WRITE_CLOCK)},
+    {"BytesPassedWithoutTheirParameters",
+     "DUAL_PORT",
+     {.width = 16, .a = {.byte_enables = 2, .output = PLAIN}, .behavior = behaving(NEW)},
+     MODERN,
+     setting("kis_infer_mixed_width_and_byte_enabled_rams", "off")},
     {"Mlab", "MLAB", {.a = {.output = CLEARED}, .block_type = MLAB}},
+    {"MlabWithoutCheckAsOnceMeant",
+     "276009",
+     {.block_type = MLAB},
+     MODERN,
+     [](RAM_DESIGN& d, GATE* gate) {
+         give_up_behavior(d, gate);
+         cfg_set_value("old_no_rw_check_interpretation", "on");
+     }},
     {"MlabWithoutCheck", "MLAB", {.block_type = MLAB}, MODERN, give_up_behavior},
     {"MlabSwitchedOff",
      "DUAL_PORT",

@@ -100,6 +100,27 @@ TEST_P(OddRam, WorksAsBefore) {
 }
 INSTANTIATE_TEST_SUITE_P(, OddRam, testing::Range(0u, 6u));
 
+// A linked list: the registers behind the data are those in front of the address.
+TEST(RamThatAddressesItself, WorksAsBefore) {
+    for (const auto behavior : {OLD, NEW, DELAYED}) {
+        for (const int block_type : {CDB_RAM_BLOCK_AUTO, CDB_RAM_BLOCK_LUTRAM}) {
+            RAM_DESIGN d;
+            GATE* gate = RAM_PLAN{.width = 3,
+                                  .a = {.output = PLAIN},
+                                  .behavior = behaving(behavior),
+                                  .block_type = block_type}
+                             .build(d);
+            for (int bit = 0; bit < 3; ++bit) {
+                GATE_SIGNAL(find_gate(d, "out_a[" + std::to_string(bit) + "]"))
+                    .connect(gate->get_iterm_by_type(DB_PORT_A_READ_ADDRESS, bit));
+            }
+            d.infer();
+            EXPECT_EQ(count_gates(d, CDB_SGATE_SYNCHRONOUS_RAM_ENUM), 0) << behavior << " " << block_type;
+            EXPECT_EQ(d.difference(), "") << behavior << " " << block_type;
+        }
+    }
+}
+
 // Both RAMs would like to absorb the registers between them.
 TEST(RamThatAddressesAnother, WorksAsBeforeWhicheverIsConvertedFirst) {
     for (unsigned choices = 0; choices < 64; ++choices) {

@@ -35,6 +35,8 @@ struct BANK {
         d.outputs(name + "q", outputs);
     }
 
+    CDB_SGATE_OTERM* chooser(int word) { return find_gate(d, name + "decoder")->get_oterm(word); }
+
     RAM_DESIGN& d;
     std::string name;
     GATE_SIGNAL clock = d.input(name + "clk");
@@ -80,6 +82,16 @@ TEST(RegisterBank, TakesOnlySlicesWhoseEveryBitIsAWord) {
                  {"open write address bit", "",
                   [](BANK& b) { find_gate(b.d, "decoder")->get_iterm(1)->disconnect_from_source(0); }},
                  {"multiplexer too short", "2", [](BANK& b) { b.columns[1].pop_back(); }},
+                 {"word chosen by another address", "",
+                  [](BANK& b) {
+                      b.d.decoder("other", b.d.inputs("other", 2))[3].driver()->adopt_fanouts(b.chooser(3),
+                                                                                              false);
+                  }},
+                 {"word chosen by an inverted output", "",
+                  [](BANK& b) {
+                      for (unsigned i = 0; auto* load = b.chooser(2)->get_fanout(i); ++i)
+                          load->set_inverted(true);
+                  }},
                  {"also read elsewhere", "3", [](BANK& b) { b.d.output("y", b.columns[0][0]); }},
                  {"constant address bit", "3", [](BANK& b) { b.address[0] = GATE_SIGNAL::vcc(); }},
                  {"word that does not exist", "3", [](BANK& b) {

@@ -29,6 +29,11 @@ CHANGE grounded(DB_INPUT_PORT_TYPE port) {
 CHANGE powers_up_to_one(const char* reg) {
     return [=](RAM_DESIGN& d, GATE*) { set_power_up_one(find_gate(d, reg)); };
 }
+CHANGE connects(const char* reg, CDB_SGATE_DFF::POSITION position, const char* source) {
+    return [=](RAM_DESIGN& d, GATE*) {
+        GATE_DESIGN::connect(find_gate(d, reg), position, find_gate(d, source));
+    };
+}
 void clear_contents(RAM_DESIGN& d, GATE* gate) {
     gate->set_clear_mode(1);
     d.input("wipe").connect(gate->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
@@ -82,6 +87,8 @@ const CASE REFUSED[] = {
     {"NoReadRegister", "276007", {}},
     {"OutputStartsAtOne", "276007", SIMPLE, MODERN, powers_up_to_one("out_a[1]")},
     {"AddressStartsAtOne", "276007", {.a = {.address = PLAIN}}, MODERN, powers_up_to_one("address_a[1]")},
+    {"OutputWithSecondClear", "276007", SIMPLE, MODERN,
+     connects("out_a[1]", CDB_SGATE_DFF::CLEAR_2, "d_a[0]")},
     {"ConstantAddress", "276007", {}, MODERN, grounded(DB_PORT_A_READ_ADDRESS)},
     {"ClearNotEmulated",
      "276007",
@@ -221,6 +228,29 @@ const CASE ACCEPTED[] = {
      "276007",
      {.width = 16, .a = {.byte_enables = 2, .reads_at = 0, .output = PLAIN, .own_pass_through = true}}},
     {"PassThroughAtOtherAddress", "276007", {.a = {.output = PLAIN, .own_pass_through = true}}},
+    {"PassThroughOnOtherClock",
+     "276007",
+     {.a = {.reads_at = 0, .output = ON_CLOCK_1, .own_pass_through = true}}},
+    {"PassThroughOfOtherData",
+     "276007",
+     {.a = BYPASSED},
+     MODERN,
+     [](RAM_DESIGN& d, GATE* gate) {
+         d.input("other").connect(gate->get_iterm_by_type(DB_PORT_A_WRITE_DATA, 1));
+     }},
+    {"PassThroughOfSomeBits",
+     "276007",
+     {.a = BYPASSED},
+     MODERN,
+     [](RAM_DESIGN& d, GATE* gate) {
+         GATE_DESIGN::connect(find_gate(d, "out_a[1]"), CDB_SGATE_DFF::DATA, GATE_DESIGN::read_data(gate)[1]);
+         d.netlist()->sweep();
+     }},
+    {"PassThroughOfCrossedPorts",
+     "276007",
+     {.a = {.reads_at = 1, .output = PLAIN, .own_pass_through = true},
+      .b = {.reads_at = 0, .output = PLAIN, .own_pass_through = true},
+      .behavior = behaving(FREE, OLD)}},
     {"PassThroughOfNewData",
      "276007",
      {.a = BYPASSED, .behavior = behaving(NEW)},
@@ -362,6 +392,11 @@ TEST(RamOutputRegisters, MustAllTakeTheirBitAloneAndAlike) {
               }),
               "276007");
     EXPECT_EQ(infer_with_outputs([&](auto& d, auto data, auto clock, int bit) {
+                  const GATE_SIGNAL enable = d.and_gate({x(d, 0), x(d, 1)});
+                  return d.reg(name(bit), data, {clock, bit ? !enable : enable});
+              }),
+              "276007");
+    EXPECT_EQ(infer_with_outputs([&](auto& d, auto data, auto clock, int bit) {
                   return d.reg(name(bit), bit ? !data : data, {clock});
               }),
               "276007");
@@ -382,10 +417,12 @@ TEST(RamAddressRegisters, ThatFeedSomeGateTwiceAreLeftAloneWhenBehaviorIsFree) {
 }
 
 // Both ports of a true dual port show what they write, and hold their output while they are not enabled.
-class EnabledPassThrough : public testing::TestWithParam<std::tuple<bool, bool>> {};
+enum FLAW { NO_FLAW, SECOND_ENABLE, ACTS_WHILE_DISABLED };
+class EnabledPassThrough : public testing::TestWithParam<std::tuple<bool, FLAW>> {};
 
-TEST_P(EnabledPassThrough, BecomesAReadEnableUnlessThereIsASecondOne) {
-    const auto [has_three_muxes, is_spoilt] = GetParam();
+TEST_P(EnabledPassThrough, BecomesAReadEnableUnlessItHasAFlaw) {
+    const auto [has_three_muxes, flaw] = GetParam();
+    const bool has_second_enable = flaw == SECOND_ENABLE, acts_while_disabled = flaw == ACTS_WHILE_DISABLED;
     RAM_DESIGN d;
     const GATE_SIGNAL clock = d.input("clk");
     const std::string names[] = {"a", "b"};
@@ -397,29 +434,33 @@ TEST_P(EnabledPassThrough, BecomesAReadEnableUnlessThereIsASecondOne) {
         address.push_back(GATE_SIGNAL::constant(p));
         enables[p] = d.input("en_" + names[p]);
         writes[p] = d.input("w_" + names[p]);
-        const GATE_SIGNAL we = has_three_muxes ? d.reg("we_" + names[p], writes[p], {clock})
-                                               : d.mux(enables[p], GATE_SIGNAL::gnd(), writes[p]);
+        const GATE_SIGNAL we = has_three_muxes
+                                   ? d.reg("we_" + names[p], writes[p], {clock})
+                                   : d.mux(enables[p], GATE_SIGNAL::constant(acts_while_disabled), writes[p]);
         ports[p] = {address, d.inputs("d_" + names[p], 2), we, clock, address, 2};
     }
     GATE* gate = d.ram("mem", ports[0], ports[1]);
-    const GATE_SIGNAL other_enable = is_spoilt ? d.input("other") : GATE_SIGNAL();
+    const GATE_SIGNAL other_enable = has_second_enable ? d.input("other") : GATE_SIGNAL();
     for (CDB_RAM_PORT_ENUM p : {CDB_RAM_PORT_A, CDB_RAM_PORT_B}) {
         gate->set_read_during_write(p, CDB_RAM_PORT_ENUM(1 - p), FREE);
         const GATE_BUS read = GATE_DESIGN::read_data(gate, p), &written = ports[p].write_data;
         const GATE_BUS q = d.regs("r_" + names[p], written,
-                                  {clock, has_three_muxes || is_spoilt ? other_enable : enables[p]});
+                                  {clock, has_three_muxes || has_second_enable ? other_enable : enables[p]});
+        const GATE_BUS held = acts_while_disabled ? GATE_BUS{q[1], q[0]} : q;
         for (int bit : {0, 1}) {
             GATE_DESIGN::connect(q[bit], CDB_SGATE_DFF::DATA,
                                  has_three_muxes
                                      ? d.mux(ports[p].write_enable, d.mux(enables[p], q[bit], read[bit]),
-                                             d.mux(enables[p], q[bit], written[bit]))
+                                             d.mux(enables[p], held[bit], written[bit]))
                                      : d.mux(writes[p], read[bit], written[bit]));
         }
         d.outputs("q_" + names[p], q);
     }
-    EXPECT_EQ(infer_outcome(d), is_spoilt ? "276007" : "BIDIR_DUAL_PORT");
+    EXPECT_EQ(infer_outcome(d), flaw != NO_FLAW ? "276007" : "BIDIR_DUAL_PORT");
     EXPECT_EQ(d.difference(), "");
 }
-INSTANTIATE_TEST_SUITE_P(, EnabledPassThrough, testing::Combine(testing::Bool(), testing::Bool()));
+INSTANTIATE_TEST_SUITE_P(, EnabledPassThrough,
+                         testing::Combine(testing::Bool(),
+                                          testing::Values(NO_FLAW, SECOND_ENABLE, ACTS_WHILE_DISABLED)));
 
 }  // namespace

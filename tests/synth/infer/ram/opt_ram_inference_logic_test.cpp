@@ -69,12 +69,14 @@ TEST(RamAsLogic, KeepsBytesAndWidthsThatBlocksMayNotHave) {
 }
 
 TEST(RamAsLogic, HasNoRegistersForWordsThatDoNotExist) {
-    RAM_DESIGN d;
-    CDB_SGATE_RAM* gate = RAM_PLAN{.contents_wider = 0}.build(d);
-    gate->set_actual_read_depth(5);
-    gate->set_actual_write_depth(5);
-    EXPECT_EQ(rebuild(d), "");
-    EXPECT_EQ(count_gates(d, CDB_SGATE_DFF_ENUM), 5 * 4);
+    for (int words : {5, 4}) {
+        RAM_DESIGN d;
+        CDB_SGATE_RAM* gate = RAM_PLAN{.contents_wider = 0}.build(d);
+        gate->set_actual_read_depth(words);
+        gate->set_actual_write_depth(words);
+        EXPECT_EQ(rebuild(d), "");
+        EXPECT_EQ(count_gates(d, CDB_SGATE_DFF_ENUM), words * 4);
+    }
 }
 
 // Reading a word, changing it and writing it back must not close a loop of gates.

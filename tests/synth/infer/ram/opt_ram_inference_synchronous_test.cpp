@@ -130,6 +130,16 @@ TEST(AsynchronousRam, StaysWhenItsRegistersWouldNotDoTheSameInside) {
         {"one register with an enable", ONE_PORT, false,
          [](LATCH_RAM& r) { GATE_DESIGN::connect(r.a.write_enable, DFF::ENABLE, r.d.input("en")); }},
         {"inverted data", ONE_PORT, false, [](LATCH_RAM& r) { r.a.write_data[2] = !r.a.write_data[2]; }},
+        {"inverted write enable", ONE_PORT, false,
+         [](LATCH_RAM& r) { r.a.write_enable = !r.a.write_enable; }},
+        {"contents clear that B's registers lack", TWO_PORTS, false,
+         [](LATCH_RAM& r) {
+             r.clear_contents();
+             GATE_DESIGN::connect(r.b.write_enable, DFF::CLEAR_2, GATE_SIGNAL::gnd());
+             for (const GATE_BUS& bus : {r.b.write_address, r.b.write_data, r.b.byte_enables}) {
+                 for (GATE_SIGNAL reg : bus) GATE_DESIGN::connect(reg, DFF::CLEAR, GATE_SIGNAL::gnd());
+             }
+         }},
         {"writes from power-up", ONE_PORT, false,
          [](LATCH_RAM& r) { set_power_up_one(r.a.write_enable.gate()); }},
         {"clear of the registers only", ONE_PORT, false,
@@ -225,6 +235,9 @@ TEST(LutramCell, GetsARegisterRightAtItsWriteInputsWhenAskedTo) {
     const auto inverted = [](RAM_DESIGN&, GATE_SIGNAL a, GATE_SIGNAL) {
         return set_power_up_one(a.gate()), !a;
     };
+    const auto inverted_zero = [](RAM_DESIGN&, GATE_SIGNAL a, GATE_SIGNAL) {
+        return static_cast<DFF*>(a.gate())->set_power_up_flags(DFF::POWER_UP_KNOWN), !a;
+    };
     const auto constant = [](RAM_DESIGN& d, GATE_SIGNAL, GATE_SIGNAL) {
         return d.and_gate({GATE_SIGNAL::vcc()});
     };
@@ -236,6 +249,7 @@ TEST(LutramCell, GetsARegisterRightAtItsWriteInputsWhenAskedTo) {
     EXPECT_FALSE(is_lutram_input_registered(one_at_first, /*has_clear=*/true));
     EXPECT_TRUE(is_lutram_input_registered(inverted, /*has_clear=*/false));
     EXPECT_FALSE(is_lutram_input_registered(inverted, /*has_clear=*/true));
+    EXPECT_FALSE(is_lutram_input_registered(inverted_zero, /*has_clear=*/false));
     EXPECT_FALSE(is_lutram_input_registered(constant, /*has_clear=*/false));
 }
 

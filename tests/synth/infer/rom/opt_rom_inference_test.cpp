@@ -102,6 +102,12 @@ TEST(RomInference, TakesARamGateOnlyWhenItIsARomThatIsWanted) {
         {"too small", 2, [](auto&, auto*) {}, 0},
         {"small, any size", 2, [](auto& d, auto*) { d.run.set_option("g", ACF_ANY_ROM_SIZE, true); }, 1},
         {"small, a style", 2, [](auto& d, auto*) { d.run.set_option("g", ACF_RAMSTYLE, ACF_VALUE_M10K); }, 1},
+        {"a register has a reserved control", 8,
+         [](auto& d, auto* ram) {
+             d.connect(ram->get_oterm(5)->get_fanout(0)->get_my_node(), CDB_SGATE_DFF::RESERVED_6,
+                       d.input("x"));
+         },
+         0},
         {"a register starts at one", 8,
          [](auto&, auto* ram) {
              as_dff(ram->get_oterm(5)->get_fanout(0)->get_my_node())

@@ -386,11 +386,14 @@ TEST(HierarchySplit, PutsARegisterWithoutANameIntoTheTopLevel) {
 
 // Conversion
 
+GATE_SIGNAL make_copy(CHAIN_DESIGN& d, GATE_SIGNAL q) {
+    return d.fixed_reg(std::string("copy_of_") + q.gate()->get_name(),
+                       sutil_get_dff_data(q.gate())->get_source());
+}
+
 // What another memory does when it takes a register in: a copy of it gets the loads.
 void take_away(CHAIN_DESIGN& d, GATE_SIGNAL q) {
-    const GATE_SIGNAL copy = d.fixed_reg(std::string("copy_of_") + q.gate()->get_name(),
-                                         sutil_get_dff_data(q.gate())->get_source());
-    copy.driver()->adopt_fanouts(q.driver(), false);
+    make_copy(d, q).driver()->adopt_fanouts(q.driver(), false);
     sutil_kill_orphaned_gates(q.driver(), d.netlist(), false);
 }
 
@@ -398,13 +401,15 @@ TEST(Recovery, ConvertsWhatOtherMemoriesHaveLeft) {
     struct CASE {
         const char* name;
         std::vector<int> runs;
-        const char* losses;  // by chain: its first register, its last, or a tap in the middle
+        const char*
+            losses;  // by chain: its first register, its last, a tap in the middle, or a copy of its last
         bool is_device_full;
         SHAPES after;
     };
     const CASE cases[] = {
         {"first", {9}, "fff.....", false, {"3 1 8", "5 1 9"}},
         {"last", {9}, ".....lll", false, {"3 1 8", "5 1 9"}},
+        {"copied", {9}, ".....ccc", false, {"3 1 8", "5 1 9"}},
         {"all", {9}, "fff", false, {"3 1 8"}},
         {"too few to salvage", {9}, "ff...", false, {"3 1 9"}},
         {"too few left", {9}, "fff..", false, {"3 1 8"}},
@@ -419,16 +424,18 @@ TEST(Recovery, ConvertsWhatOtherMemoriesHaveLeft) {
     };
     for (const CASE& c : cases) {
         CANDIDATE_DESIGN d;
-        std::vector<GATE_SIGNAL> lost;
+        std::vector<GATE_SIGNAL> lost, copied;
         for (int bit = 0; c.losses[bit]; ++bit) {
             const GATE_BUS r = d.chain("r" + std::to_string(bit), c.runs);
             if (c.losses[bit] == 'f') lost.push_back(r.front());
             if (c.losses[bit] == 'l') lost.push_back(r.back());
+            if (c.losses[bit] == 'c') copied.push_back(r.back());
             if (c.losses[bit] == 'm') lost.push_back(r[c.runs[0] - 1]);
         }
         OPT_SHIFT_REG_CANDIDATE& candidate = d.find_candidate();
         if (c.is_device_full) candidate.set_for_full_design();
         for (GATE_SIGNAL q : lost) take_away(d, q);
+        for (GATE_SIGNAL q : copied) d.output(std::string(q.gate()->get_name()) + "_y", make_copy(d, q));
         EXPECT_EQ(d.convert(), c.after) << c.name;
         EXPECT_EQ(d.run.shift_registers->get_shift_registers_created(), int(c.after.size())) << c.name;
     }

@@ -198,6 +198,7 @@ TEST(ChainRegisters, StayWhereTheUserOrTheFamilyWantsThem) {
         {critical, "opt_shift_reg_ignore_synth_critical_clock", "on", 64},
         {[](auto&, auto& r) { as_dff(r[0])->set_bound(true); }, "opt_shift_reg_ignore_compatible_registers",
          "off", 63},
+        {[](auto& d, auto& r) { d.connect(r[0], CDB_SGATE_DFF::RESERVED_6, d.input("x")); }, "", "", 63},
         {option("r[9]", ACF_SHIFT_REGISTER_INFERENCE, ACF_VALUE_ALWAYS),
          "opt_shift_reg_merge_based_on_user_option", "off", 64},
         {speed, "", "", 0},
@@ -363,6 +364,8 @@ TEST(ChainGroups, JoinChainsOfOneShapeAndOneWish) {
     d.chains("a", 2, {32, 32});
     d.chain("other_taps", {64});
     d.chain("other_enable", {32, 32}, {}, {.enable = d.input("enable")});
+    d.chain("other_clock", {32, 32}, {}, {d.input("clk2")});
+    d.chain("other_edge", {32, 32}, {}, {!d.clk});
     d.chain("any_size", {32, 32});
     d.run.set_option("any_size", ACF_ANY_SHIFT_REGISTER_SIZE, true);
     d.chain("always", {32, 32});
@@ -377,7 +380,8 @@ TEST(ChainGroups, JoinChainsOfOneShapeAndOneWish) {
                         (candidate->has_to_go_to_block_ram() ? "!" : ""));
     }
     EXPECT_THAT(found, ElementsAre("top|other_taps[0] 1", "top|a0[0] 6", "top|other_enable[0] 2",
-                                   "top|any_size[0] 2", "top|always[0] 2!", "top|u|elsewhere[0] 2"));
+                                   "top|other_clock[0] 2", "top|other_edge[0] 2", "top|any_size[0] 2",
+                                   "top|always[0] 2!", "top|u|elsewhere[0] 2"));
 }
 
 // Chains of that length in the hierarchies u, v, u, v, w. All may cross hierarchies but those that are named.

@@ -1,6 +1,7 @@
 #include "host/common/msg.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cctype>
 #include <cstdio>
 #include <cstring>
@@ -8,6 +9,7 @@
 
 #include "host/common/cfg.h"
 #include "host/common/gen.h"
+#include "host/common/msg_errors.h"
 
 namespace {
 
@@ -15,6 +17,8 @@ struct RECEIVER {
     std::mutex mutex;  // keeps the lines of several threads apart
     std::function<void(const MSG_SINK::ENTRY&)> call;
 };
+
+std::atomic<unsigned> s_error_count = 0;
 
 RECEIVER& get_receiver() {
     static RECEIVER* receiver = new RECEIVER;
@@ -133,7 +137,13 @@ void MSG_POST::add_sub_message(const MSG_POST* message) {
 }
 
 void MSG_POST::post() const {
-    if (m_is_shown) deliver(m_entry);
+    if (!m_is_shown) return;
+    if (m_entry.type == MSG_POST_ERROR) ++s_error_count;
+    deliver(m_entry);
+}
+
+unsigned msg_get_error_count() {
+    return s_error_count;
 }
 
 MSG_INDEX* MSG_INDEX::get_default_index() {

@@ -44,7 +44,7 @@ void print_message(const MSG_SINK::ENTRY& message) {
         MSG_SINK::show(message);
 }
 
-// False when a RAM is left.
+// False after an error.
 bool infer_memories(GATE_DESIGN& design, GATE_WARNINGS& warnings) {
     const RUN_STEP step("Inferring memories");
     MSG_SINK::set([&warnings](const MSG_SINK::ENTRY& message) {
@@ -73,8 +73,7 @@ std::string map_design(GATE_DESIGN& design) {
     const GATE_COUNTS counts = count_gates(design.netlist());
     GATE_WARNINGS warnings;
     std::printf("\n");
-    if (!infer_memories(design, warnings))
-        return "a RAM is left that neither a memory block nor logic can take";
+    if (!infer_memories(design, warnings)) return "the memories could not be built; the errors above say why";
     const std::string difference = compare(before, design.netlist(), warnings);
     const bool is_inconclusive = difference.starts_with(TOO_LITTLE_COMPARED);
     if (!difference.empty() && !is_inconclusive)

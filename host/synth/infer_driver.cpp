@@ -6,6 +6,7 @@
 
 #include "host/common/cmp.h"
 #include "host/common/msg.h"
+#include "host/common/msg_errors.h"
 #include "host/gates/cdb_sgate_netlist.h"
 #include "host/synth/rtl_family_info.h"
 #include "host/synth/ssc_timing.h"
@@ -87,6 +88,7 @@ void SYNTH_INFER_LIB::close() {
 bool synth_infer_memories(BASEX_ELABORATE_INFO* elab_info, CDB_SGATE_NETLIST* netlist, CMP_FACADE* facade,
                           CDB_SGATE_HIERARCHY* hierarchy, RTL_FAMILY_INFO* family) {
     if (!s_library) MSG_INTERNAL_ERROR::report("s_library", "SYNTH");
+    const unsigned errors_before = msg_get_error_count();
 
     // Candidates point at all of these until they are converted.
     MESSAGES messages;
@@ -130,7 +132,7 @@ bool synth_infer_memories(BASEX_ELABORATE_INFO* elab_info, CDB_SGATE_NETLIST* ne
     netlist->sweep();
     for (const MSG_POST* message : messages) message->post();
     delete_messages(messages);
-    return is_complete;
+    return is_complete && msg_get_error_count() == errors_before;
 }
 
 bool sutil_in_hybrid_flow() {

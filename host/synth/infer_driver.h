@@ -84,7 +84,8 @@ public:
 };
 
 // Turns the memories of one hierarchy block into megafunction instances and posts what was found.
-// False when a RAM is left that neither a memory block nor logic can take: synthesis has failed.
+// False when synthesis has failed: an error was posted, say of a missing memory file, or a RAM is left that
+// neither a memory block nor logic can take.
 bool synth_infer_memories(BASEX_ELABORATE_INFO*, CDB_SGATE_NETLIST*, CMP_FACADE*, CDB_SGATE_HIERARCHY*,
                           RTL_FAMILY_INFO*);
 

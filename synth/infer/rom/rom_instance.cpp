@@ -7,6 +7,7 @@
 #include "host/synth/mif.h"
 #include "host/synth/rdb_report.h"
 #include "synth/infer/infer_msgs.h"
+#include "synth/infer/infer_ram_contents.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/infer_utility.h"
 #include "synth/infer/rom/rom_groups.h"
@@ -79,7 +80,11 @@ bool rom_has_output_registers_in_netlist(const OPT_ROM_SLICES& rom) {
 std::optional<std::string> create_mif_file(const OPT_ROM_SLICES& rom, const INFER_CONTEXT& context,
                                            int& file_count) {
     const SLICE& main = *rom[0];
-    if (!main.has_mux()) return main.m_ram->get_mif_filename();
+    if (!main.has_mux()) {
+        // The gate then stays, and whatever converts it later posts the error.
+        if (!INFER_RAM_CONTENTS(main.m_ram, context.facade).is_loaded()) return std::nullopt;
+        return main.m_ram->get_mif_filename();
+    }
 
     const HDB_INSTANCE_NAME* instance_name = context.hierarchy->get_instance_name();
     INFER_ASSERT(instance_name != NULL);

@@ -48,6 +48,15 @@ TEST_F(infer_driver, leaves_out_what_the_family_lacks) {
                                      "convert_uninferred_rom", "convert_ram_nodes", "inferred ROM"));
 }
 
+TEST_F(infer_driver, fails_after_an_error_of_its_own_run) {
+    ASSERT_TRUE(SYNTH_INFER_LIB::open(FAKE_MEMFOLD));
+    GATE_DESIGN d;
+    for (const bool posts_error : {true, false}) {
+        cfg_set_value("fake_memfold_posts_error", posts_error ? "on" : "off");
+        EXPECT_EQ(infer(d, rtl_get_family_info(DEV_FAMILY_TESKA)), !posts_error);
+    }
+}
+
 TEST_F(infer_driver, says_why_a_library_cant_be_used) {
     std::string error;
     EXPECT_FALSE(SYNTH_INFER_LIB::open("no_such_library.so", &error));

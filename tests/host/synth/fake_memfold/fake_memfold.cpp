@@ -39,6 +39,7 @@ public:
     bool convert_ram_nodes(BASEX_ELABORATE_INFO*, CDB_SGATE_NETLIST*, CMP_FACADE*, CDB_SGATE_HIERARCHY*,
                            RTL_FAMILY_INFO*, bool) override {
         tell("convert_ram_nodes");
+        if (cfg_is_on("fake_memfold_posts_error", false)) MSG_E(nullptr).post();
         return !cfg_is_on("fake_memfold_leaves_ram", false);
     }
     void find_sync_ram(BASEX_ELABORATE_INFO*, CDB_SGATE_NETLIST*, CMP_FACADE*, CDB_SGATE_HIERARCHY*,

@@ -25,6 +25,10 @@ struct REMOVAL {
     int n_dffs = 0;
 };
 
+int count_blocks(const OPT_RAM_BLOCK_CANDIDATE* cand) {
+    return cand->get_n_blocks_used(cand->get_block_bits(), cand->get_block_max_port_width());
+}
+
 void show_out_of_registers(long n_consumed, long n_added, long n_available) {
     infer_msg_debug(
         "Will not use any more registers. n_dffs_from_uninferred_candidates = %ld  n_dffs_added = %ld  "
@@ -93,9 +97,13 @@ bool OPT_RAM_MEDIUM_FIT::opt_ram_remove_first_choice(int& n_dffs_consumed, int n
     if (removal.get_total(n_dffs_consumed) > n_dffs_available) return true;
 
     m_order.erase(m_order.begin());
+    int n_blocks_freed = removal.n_blocks;
     if (cand->can_break(removal.n_blocks)) {
         infer_msg_debug(" Breaking and reinserting candidate");
+        const int n_blocks_before = count_blocks(cand);
         cand->break_least_util();
+        // Where its bits and not its ports fill the blocks, a port less need not be a block less.
+        n_blocks_freed = std::min(n_blocks_freed, n_blocks_before - count_blocks(cand));
         m_order.insert(cand);
         infer_msg_debug(" And its new mem utilization is :");
     } else {
@@ -103,7 +111,7 @@ bool OPT_RAM_MEDIUM_FIT::opt_ram_remove_first_choice(int& n_dffs_consumed, int n
         infer_msg_debug(removal.n_blocks == 1 ? "Removing candidate completely"
                                               : "REMOVING: More than one block");
     }
-    m_n_blocks_needed -= removal.n_blocks;
+    m_n_blocks_needed -= n_blocks_freed;
     n_dffs_consumed += removal.n_dffs;
     return false;
 }

@@ -3,7 +3,7 @@
 #include "host/gates/cdb_sgate_netlist.h"
 #include "host/gates/cdb_sgate_wysiwyg.h"
 #include "host/synth/rtl_family_info.h"
-#include "synth/infer/choice/opt_ram_block_info.h"
+#include "synth/infer/choice/opt_ram_block_assignment.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/infer_utility.h"
 
@@ -110,7 +110,10 @@ bool opt_ram_can_be_assigned_to_m512_or_mlab(const OPT_RAM_BLOCK_INFO* small,
 
 OPT_RAM_CENSUS opt_ram_process_wysiwygs_in_netlist(const OPT_CANDIDATES& cands, CDB_SGATE_NETLIST* netlist,
                                                    SUTIL_DEVICE* device, const RTL_FAMILY_INFO* family_info) {
-    return CENSUS_TAKER(cands, device, family_info).take(netlist);
+    OPT_RAM_CENSUS census = CENSUS_TAKER(cands, device, family_info).take(netlist);
+    // A chain may end in a register that nothing reads, which the walk passes over.
+    census.n_dffs = std::max(census.n_dffs, opt_ram_count_regs_in_candidates(cands));
+    return census;
 }
 
 OPT_RAM_WAITING_GROUPS opt_ram_estimate_rams_for_wysiwygs(std::deque<OPT_RAM_WYSIWYG_GROUP>& groups,

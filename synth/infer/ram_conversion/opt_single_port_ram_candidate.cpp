@@ -36,6 +36,12 @@ std::string OPT_SINGLE_PORT_RAM_CANDIDATE::get_hier_name() const {
     return m_is_representative ? "( " + own + " , " + m_packed_with->get_hier_name() + " ) " : own;
 }
 
+// A representative that is turned away takes its partner along.
+bool OPT_SINGLE_PORT_RAM_CANDIDATE::has_to_go_to_block_ram() const {
+    return OPT_RAM_CANDIDATE::has_to_go_to_block_ram() ||
+           (m_is_representative && m_packed_with->has_to_go_to_block_ram());
+}
+
 void OPT_SINGLE_PORT_RAM_CANDIDATE::set_implement_in_block_ram(bool on, const char* reason) {
     OPT_RAM_CANDIDATE::set_implement_in_block_ram(on, reason);
     if (m_is_representative) m_packed_with->set_implement_in_block_ram(on, reason);

@@ -19,6 +19,7 @@ public:
 
     int get_n_bits() const override;
     std::string get_hier_name() const override;
+    bool has_to_go_to_block_ram() const override;
     void set_implement_in_block_ram(bool on, const char* reason) override;
     void set_assigned_to_large_ram() override;
     void set_assigned_to_mlab() override;

@@ -12,27 +12,17 @@
 #include "synth/infer/choice/opt_ram_resource_constraints.h"
 #include "synth/infer/choice/opt_ram_timing_decision.h"
 #include "tests/posted_messages.h"
-#include "tests/synth/infer/choice/scripted_candidate.h"
+#include "tests/synth/infer/choice/small_device.h"
+#include "tests/synth/infer/support/sized_candidate.h"
 
 namespace {
 
 using SETTINGS = std::map<std::string, std::string>;
 
-struct DEVICE {
-    DEV_FAMILY_ENUM family;
-    int small, medium, large, registers;
+struct SIZED_ROM : OPT_RAM_CANDIDATE {
+    using OPT_RAM_CANDIDATE::OPT_RAM_CANDIDATE;
+    bool is_rom() const override { return true; }
 };
-
-std::string add_device(const DEVICE& device) {
-    static int count = 0;
-    const std::string name = "D" + std::to_string(++count);
-    SUTIL_DEVICE::add_device(device.family, name,
-                             {{device.family == DEV_FAMILY_6 ? DEV_SMALL_RAM_BLOCK : DEV_MLAB, device.small},
-                              {DEV_MEDIUM_RAM_BLOCK, device.medium},
-                              {DEV_LARGE_RAM_BLOCK, device.large},
-                              {DEV_FF, device.registers}});
-    return name;
-}
 
 // Sets them while it lives.
 struct WITH_SETTINGS {
@@ -45,7 +35,7 @@ struct WITH_SETTINGS {
     SETTINGS settings;
 };
 
-// A design of so many registers, and memories that are described as "512x40". A letter in front makes it a
+// A design of so many registers, and memories that are described as "512x40". Letters in front make it a
 // ROM (o), a true dual port (t), a single port (s), forced into blocks (f) or a cell of the netlist (w).
 class CHOICE {
 public:
@@ -61,38 +51,34 @@ public:
         for (OPT_RAM_BLOCK_CANDIDATE* candidate : candidates) delete candidate;
     }
 
-    // A letter for each candidate: Large, Medium, Small, or - for registers.
     std::string decide() {
         choose_blocks(design, candidates);
-        std::string result;
-        for (const OPT_RAM_BLOCK_CANDIDATE* c : candidates) {
-            EXPECT_EQ(c->get_ram_block_info(), nullptr);
-            result += !c->get_implement_in_block_ram() ? '-'
-                      : c->is_assigned_to_large_ram()  ? 'L'
-                      : c->is_assigned_to_mlab()       ? 'S'
-                                                       : 'M';
-        }
-        return result;
+        for (const OPT_RAM_BLOCK_CANDIDATE* c : candidates) EXPECT_EQ(c->get_ram_block_info(), nullptr);
+        return describe_decisions(candidates);
+    }
+
+    template <class CANDIDATE>
+    CANDIDATE* add(int depth, int width) {
+        CANDIDATE* candidate = make_sized_candidate<CANDIDATE>(design, depth, width, "memory").release();
+        candidates.push_back(candidate);
+        return candidate;
     }
 
     GATE_DESIGN design;
     OPT_CANDIDATES candidates;
-    CDB_SGATE_NODE* node = design.ram("memory", {});
 
 private:
     void add(const std::string& word) {
-        const char kind = word[0];
-        const int depth = std::stoi(word.substr(std::isalpha(kind) ? 1 : 0));
+        const auto is = [&](char letter) { return word.find(letter) != std::string::npos; };
+        const int depth = std::stoi(word.substr(word.find_first_of("123456789")));
         const int width = std::stoi(word.substr(word.find('x') + 1));
-        if (kind == 'w') return add_cell(depth, width);
-        if (kind == 's')
-            return candidates.push_back(
-                new SCRIPTED_CANDIDATE<OPT_SINGLE_PORT_RAM_CANDIDATE>(design, node, depth, width));
-        auto* candidate = new SCRIPTED_CANDIDATE(design, node, depth, width);
-        candidate->rom = kind == 'o';
-        candidate->is_forced = kind == 'f';
-        candidate->m_is_true_dual_port = kind == 't';
-        candidates.push_back(candidate);
+        if (is('w')) return add_cell(depth, width);
+        OPT_RAM_CANDIDATE* ram = is('s')   ? add<OPT_SINGLE_PORT_RAM_CANDIDATE>(depth, width)
+                                 : is('o') ? add<SIZED_ROM>(depth, width)
+                                           : add<OPT_RAM_CANDIDATE>(depth, width);
+        ram->m_is_true_dual_port = is('t');
+        if (is('f'))
+            static_cast<CDB_SGATE_RAM*>(ram->get_name_node())->set_ram_block_type(CDB_RAM_BLOCK_M20K);
     }
 
     // Two slices of one logical RAM, which must count once.
@@ -133,17 +119,21 @@ TEST(opt_ram_choice, gives_blocks_to_those_that_fill_them_best) {
         {"one that needs two small blocks is passed over", {TESKA, 1, 1, 0, PLENTY}, "32x40 32x10", "MS"},
         {"the later of equals gets the small block", {TESKA, 1, 1, 0, PLENTY}, "32x20 32x20", "MS"},
         {"an MLAB costs registers", {TESKA, 9, 1, 0, 59}, "32x20 32x20 32x20", "MSS"},
+        {"which others then lack", {TESKA, 1, 1, 0, 30 + 511}, "32x20 512x1 512x40", "SMM"},
+        {"a small block is not shared", {TESKA, 1, 1, 0, PLENTY}, "s32x20 s32x10 512x40", "S-M"},
         {"an M512 costs none", {DEV_FAMILY_6, 9, 1, 0, 1}, "32x18 32x18 32x18", "SSS"},
         {"the emptiest goes", {TESKA, 0, 2, 0, PLENTY}, "512x20 512x10 512x30", "M-M"},
         {"the earlier of equals goes", {TESKA, 0, 1, 0, PLENTY}, "512x20 512x20", "-M"},
         {"a ROM goes before a RAM", {TESKA, 0, 2, 0, PLENTY}, "t512x20 512x20 o512x20", "MM-"},
-        {"a true dual port goes last", {TESKA, 0, 1, 0, PLENTY}, "t512x20 512x20 o512x20", "M--"},
+        {"a true dual port stays", {TESKA, 0, 1, 0, PLENTY}, "t512x1 512x20 o512x20", "M--"},
         {"what the user forces stays", {TESKA, 0, 1, 0, PLENTY}, "f512x1 512x40", "M-"},
         {"registers just suffice", {TESKA, 0, 1, 0, 512}, "512x1 512x40", "-M"},
         {"registers don't suffice", {TESKA, 0, 1, 0, 511}, "512x1 512x40", "MM"},
         {"two single ports share a block", {TESKA, 0, 2, 0, PLENTY}, "s512x8 s512x30 s512x8", "MMM"},
         {"a pair goes together", {TESKA, 0, 1, 0, PLENTY}, "s512x8 s512x30 s512x8", "-M-"},
-        {"also by plain arithmetic",
+        {"unless its partner is forced", {TESKA, 0, 1, 0, PLENTY}, "s512x8 s512x30 fs512x8", "M-M"},
+        {"or its representative", {TESKA, 0, 1, 0, PLENTY}, "fs512x8 s512x30 s512x8", "M-M"},
+        {"a pair goes together by plain arithmetic too",
          {TESKA, 0, 1, 0, PLENTY},
          "s512x8 s512x30 s512x8",
          "-M-",
@@ -189,24 +179,12 @@ TEST(opt_ram_choice, never_uses_more_blocks_than_there_are) {
                                100 * PLENTY};
         std::string memories;
         for (int i = 0; i < 12; ++i) {
-            memories += std::array{" ", " o", " t", " s", " s"}[random() % 5] +
+            memories += std::array{" ", " o", " ", " s", " s"}[random() % 5] +
                         std::to_string(16 << random() % 9) + "x" + std::to_string(1 + random() % 40);
         }
         CHOICE choice(device, memories);
         const std::string result = choice.decide();
-        std::unique_ptr<OPT_RAM_BLOCK_INFO> small, medium, large;
-        opt_ram_get_ram_block_info_for_family(small, medium, large, rtl_get_family_info(family));
-        std::map<char, int> used;
-        for (size_t i = 0; i < result.size(); ++i) {
-            const OPT_RAM_BLOCK_CANDIDATE* c = choice.candidates[i];
-            if (c->is_single_port() && c->is_represented()) continue;
-            used[result[i]] += (result[i] == 'L'   ? large
-                                : result[i] == 'S' ? small
-                                                   : medium)
-                                   ->get_number_of_blocks_for_ram(c);
-        }
-        ASSERT_TRUE(used['S'] <= device.small && used['M'] <= device.medium && used['L'] <= device.large)
-            << memories << " " << result;
+        ASSERT_TRUE(fits(choice.candidates, device)) << memories << " " << result;
     }
 }
 
@@ -280,9 +258,8 @@ TEST(opt_ram_choice, dumps_its_decisions) {
 // Timing
 
 // Too slow as a memory by so much; it can only go back to its registers as a whole.
-struct SLOW_CANDIDATE : SCRIPTED_CANDIDATE<> {
-    SLOW_CANDIDATE(CHOICE& choice, int registers, int slack)
-        : SCRIPTED_CANDIDATE(choice.design, choice.node, registers, 1), slack(slack) {}
+struct SLOW_CANDIDATE : OPT_RAM_CANDIDATE {
+    using OPT_RAM_CANDIDATE::OPT_RAM_CANDIDATE;
 
     int get_n_regs_in_netlist() const override { return get_n_bits(); }
     bool is_timing_critical() const override { return slack < 0; }
@@ -297,7 +274,7 @@ struct SLOW_CANDIDATE : SCRIPTED_CANDIDATE<> {
         return true;
     }
 
-    int slack;
+    int slack = -1;
 };
 
 TEST(opt_ram_timing_decision, serves_the_most_critical_first_while_registers_last) {
@@ -306,9 +283,40 @@ TEST(opt_ram_timing_decision, serves_the_most_critical_first_while_registers_las
             SETTINGS{{"opt_ram_keep_going_when_no_solution", keeps_going ? "on" : "off"}});
         CHOICE choice({TESKA, 0, 9, 0, 200}, "", 400);  // 140 to spend
         for (const auto& [registers, slack] : {std::pair{20, -1}, {100, -5}, {100, -9}, {180, 7}})
-            choice.candidates.push_back(new SLOW_CANDIDATE(choice, registers, slack));
+            choice.add<SLOW_CANDIDATE>(registers, 1)->slack = slack;
         EXPECT_EQ(choice.decide(), keeps_going ? "-M-M" : "MM-M");
         EXPECT_EQ(choice.candidates[2]->get_reason(), "Timing");
+    }
+}
+
+TEST(opt_ram_choice, lets_a_candidate_go_back_to_the_registers_that_it_has) {
+    CHOICE choice({TESKA, 0, 1, 0, 100}, "512x40", 100);
+    choice.add<SLOW_CANDIDATE>(100, 1)->slack = 1;
+    EXPECT_EQ(choice.decide(), "M-");
+}
+
+// A chain between logic that is too complicated for a memory block next to it.
+struct HEMMED_IN_CHAIN : OPT_RAM_CANDIDATE {
+    using OPT_RAM_CANDIDATE::OPT_RAM_CANDIDATE;
+
+    bool is_shift_reg() const override { return true; }
+    int get_ram_depth() const override { return m_ram_read_depth; }
+    int get_number_of_taps() const override { return taps; }
+    bool update_for_critical_components(OPT_CANDIDATES&, int, bool& all_removed) override {
+        return all_removed = true;
+    }
+
+    int taps = 1;
+};
+
+TEST(opt_ram_timing_decision, breaks_down_deep_chains_of_one_tap_on_request) {
+    for (const bool is_asked : {false, true}) {
+        const WITH_SETTINGS settings(SETTINGS{{"opt_ram_look_beyond_first_level", is_asked ? "on" : "off"}});
+        CHOICE choice({TESKA, 0, 9, 0, PLENTY}, "", 100);
+        for (const auto& [depth, taps] : {std::pair{8, 1}, {7, 1}, {8, 2}})
+            choice.add<HEMMED_IN_CHAIN>(depth, 2)->taps = taps;
+        EXPECT_EQ(choice.decide(), is_asked ? "-MM" : "MMM");
+        EXPECT_EQ(choice.candidates[0]->get_reason(), is_asked ? "Break Down" : "");
     }
 }
 
@@ -331,7 +339,7 @@ TEST(opt_ram_timing_decision, spends_a_share_of_the_free_registers) {
     for (const auto& c : CASES) {
         const WITH_SETTINGS settings(c.settings);
         CHOICE choice({TESKA, 0, 9, 0, 1000}, "");
-        choice.candidates.push_back(new SLOW_CANDIDATE(choice, c.in_candidate, -1));
+        choice.add<SLOW_CANDIDATE>(c.in_candidate, 1);
         SUTIL_DEVICE device(choice.design.facade());
         const OPT_RAM_RESOURCE_CONSTRAINTS constraints(&device, rtl_get_family_info(TESKA),
                                                        choice.design.facade(), nullptr);

@@ -3,7 +3,10 @@
 #include <bit>
 #include <memory>
 
+#include "host/common/cmp.h"
 #include "host/samples/gate_design.h"
+#include "host/synth/rtl_family_info.h"
+#include "synth/infer/choice/opt_ram_choice.h"
 #include "synth/infer/ram_conversion/opt_single_port_ram_candidate.h"
 
 // A RAM candidate with a size and a gate of that name, and nothing that could be converted.
@@ -17,4 +20,10 @@ std::unique_ptr<CANDIDATE> make_sized_candidate(GATE_DESIGN& d, int depth, int w
         depth;
     ram->m_read_address_width = ram->m_write_address_width = std::bit_width(depth - 1u);
     return ram;
+}
+
+inline void choose_blocks(GATE_DESIGN& d, OPT_CANDIDATES& candidates) {
+    opt_decide_candidates_to_infer_resource_aware(candidates, d.netlist(),
+                                                  rtl_get_family_info(d.facade()->get_family()), d.facade(),
+                                                  nullptr, false, nullptr, d.hierarchy());
 }

@@ -149,4 +149,31 @@ TEST(RamClearEmulation, KeepsTheFunctionWithoutAClearPort) {
     }
 }
 
+TEST(RamPassThrough, CopiesOfTheAddressWaitForStallAndReadEnable) {
+    RAM_DESIGN d;
+    RAM_PLAN{.a = {.address = {.exist = true, .enable = 0}}}.build(d);
+    const GATE_SIGNAL stall = d.and_gate({d.input("moves")}), reads = d.and_gate({d.input("reads")});
+    d.recognize();
+    d.candidate().m_read_address_a_dff_signals.clock_enable_iterm = nullptr;
+    d.candidate().m_port_b_address_stall_iterm = stall.gate()->get_iterm(0);
+    d.candidate().m_read_enable_b_iterm = reads.gate()->get_iterm(0);
+    d.convert();
+
+    int copies = 0;
+    for (CDB_SGATE_NODE* node : d.netlist()->nodes()) {
+        if (node->get_sgate_type() != CDB_SGATE_DFF_ENUM) continue;
+        const auto get_driver = [](CDB_SGATE_NODE* gate, int input) {
+            return gate->get_iterm(input)->get_source()->get_my_node();
+        };
+        if (!std::string_view(get_driver(node, CDB_SGATE_DFF::DATA)->get_name()).starts_with("ra_a"))
+            continue;
+        CDB_SGATE_NODE* enable = get_driver(node, CDB_SGATE_DFF::ENABLE);
+        ASSERT_EQ(enable->get_sgate_type(), CDB_SGATE_COMB_ENUM);
+        EXPECT_STREQ(get_driver(enable, 0)->get_name(), "reads");
+        EXPECT_STREQ(get_driver(enable, 1)->get_name(), "moves");
+        ++copies;
+    }
+    EXPECT_EQ(copies, 3);
+}
+
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "host/gates/gate_functions.h"
 #include "tests/synth/infer/support/ram_design.h"
 
 namespace {
@@ -63,6 +64,59 @@ TEST(RandomRam, SimulatesAsBeforeWhateverTheBlocksCanDo) {
         if (!d.instances().empty()) converted += expect_no_difference(d, plan.sees_writes_at_once());
     }
     EXPECT_GE(converted, 20u);
+}
+
+// Behind address registers the logic showed a write at once; a block shows it when its own clock reads again.
+TEST(RandomRam, WithTwoClocksShowsOlderValuesOnlyBehindAddressRegisters) {
+    for (const bool by_address : {false, true}) {
+        RAM_DESIGN d;
+        RAM_PLAN plan;
+        (by_address ? plan.a.address : plan.a.output) = {.exist = true, .clock = 1};
+        plan.build(d);
+        d.infer();
+        ASSERT_TRUE(d.find_message(DUAL_CLOCK));
+        EXPECT_THAT(d.difference(), testing::MatchesRegex(by_address ? ".* is [01] instead of .*" : ""));
+    }
+}
+
+// Puts outputs of the first RAM in the place of some of the second's inputs.
+void feed_second_from_first(RAM_DESIGN& d, bool data_only, std::mt19937& random) {
+    std::vector<CDB_SGATE_OTERM*> outputs, pins;
+    for (CDB_SGATE_NODE* node : d.netlist()->nodes()) {
+        if (!opt_is_io(node)) continue;
+        const std::string_view name = node->get_name();
+        if (name.starts_with("first_q")) outputs.push_back(node->get_iterm(0)->get_source());
+        const bool steers = name.starts_with("second_w") || name.starts_with("second_ra");
+        if (name.starts_with("second_d") || (steers && !data_only)) pins.push_back(node->get_oterm(0));
+    }
+    for (CDB_SGATE_OTERM* output : outputs) {
+        if (!pins.empty() && random() % 2) output->adopt_fanouts(pins[random() % pins.size()], false);
+    }
+}
+
+TEST(RandomRam, FeedsAnotherAsBefore) {
+    unsigned converted = 0;
+    for (unsigned seed = 0; seed < 60; ++seed) {
+        std::mt19937 random(seed);
+        RAM_DESIGN d;
+        RAM_PLAN first = RAM_PLAN::random(random()), second = RAM_PLAN::random(random());
+        first.contents_wider = RAM_PLAN::NONE;  // else the second may store the 0 from before the first read
+        if (!first.a.writes) continue;
+        SCOPED_TRACE(first.describe() + " feeds " + second.describe());
+        first.build(d, "first");
+        second.build(d, "second");
+        // At an unknown address simulated logic still knows the bits on which all words agree; a block knows none.
+        const bool may_read_unknown = std::ranges::any_of(first.behavior, [](const auto& reader) {
+            return std::ranges::count(reader, CDB_RAM_READ_DONT_CARE);
+        });
+        feed_second_from_first(d, /*data_only=*/may_read_unknown, random);
+        d.recognize();
+        if (seed % 2) std::ranges::reverse(d.candidates);
+        d.convert();
+        if (d.instances().size() == 2)
+            converted += expect_no_difference(d, first.sees_writes_at_once() || second.sees_writes_at_once());
+    }
+    EXPECT_GE(converted, 8u);
 }
 
 TEST(RandomRam, IsTheSameCircuitWithAndWithoutTheVector) {

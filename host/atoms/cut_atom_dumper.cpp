@@ -38,6 +38,11 @@ private:
     static std::string get_name(const CDB_ATOM_NODE* atom) {
         return atom->get_instance_name()->get_short_hpath(0);
     }
+    // Equal designs give equal texts, wherever their project lies.
+    static std::string without_project_dir(const std::string& text) {
+        const std::string prefix = gen_get_project_dir_path() + "/";
+        return text.starts_with(prefix) ? text.substr(prefix.size()) : text;
+    }
     const std::string& get_port_name(const auto* term) {
         term->get_wysiwyg_port_name(m_port);
         return m_port;
@@ -74,13 +79,14 @@ private:
         add("\n");
     }
     void add_value(int value) { add(std::to_string(value)); }
-    void add_value(const std::string& value) { add(value); }
+    void add_value(const std::string& value) { add(without_project_dir(value)); }
     void add_value(const KTL_BOOL_VECTOR& value) {
         for (unsigned bit = 0; bit < value.size(); ++bit) add(value.get(bit) ? "1" : "0");
     }
     void add_value(const std::shared_ptr<const CDB_RAM_SLICE_INFO>& slice) {
         add(stl_sprintf("%s %dx%d words %d-%d bit %d %s", slice->name.c_str(), slice->depth, slice->width,
-                        slice->first_word, slice->last_word, slice->first_bit, slice->mif.c_str()));
+                        slice->first_word, slice->last_word, slice->first_bit,
+                        without_project_dir(slice->mif).c_str()));
     }
 
     void add_input(const CDB_ATOM_ITERM* iterm) {

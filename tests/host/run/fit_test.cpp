@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <regex>
+#include <sstream>
 
 #include "tests/host/run/run_program.h"
 #include "tests/scratch_folder.h"
@@ -13,9 +13,10 @@ using testing::HasSubstr;
 // The gain of each clock in per cent.
 std::vector<double> get_gains(const std::string& report) {
     std::vector<double> gains;
-    const std::regex row(R"(clk.* ([-+][0-9.]+) %)");
-    for (std::sregex_iterator i(report.begin(), report.end(), row), end; i != end; ++i)
-        gains.push_back(std::stod((*i)[1]));
+    std::istringstream lines(report);
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with("  clk")) gains.push_back(std::stod(line.substr(line.find_last_of("+-"))));
+    }
     return gains;
 }
 

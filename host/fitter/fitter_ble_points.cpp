@@ -1,7 +1,11 @@
 #include "host/fitter/fitter_ble_points.h"
 
+#include <cmath>
+
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/fitter/dev_device.h"
+#include "host/fitter/fitcc_design.h"
+#include "host/fitter/fitcc_env.h"
 
 namespace {
 
@@ -41,6 +45,23 @@ bool place_amid_neighbours(CDB_ATOM_NODE* atom) {
     return count > 0;
 }
 
+// Moves a cell that its constraints don't allow where it is to the nearest grid point that they do.
+void keep_in_region(CDB_ATOM_NODE* atom, const FITCC_DEVICE& device) {
+    const int x = int(std::lround(atom->get_x())), y = int(std::lround(atom->get_y()));
+    const auto is_allowed = [&](int to_x, int to_y) {
+        return device.is_on_grid(to_x, to_y) &&
+               FITCC_ENV::s_env->get_design()->may_be_at(int(atom->get_id()), to_x, to_y);
+    };
+    if (is_allowed(x, y)) return;
+    for (int distance = 1; distance < device.get_nx() + device.get_ny(); ++distance) {
+        for (int dx = -distance; dx <= distance; ++dx) {
+            const int dy = distance - std::abs(dx);
+            for (const int to_y : {y - dy, y + dy})
+                if (is_allowed(x + dx, to_y)) return atom->set_placement(float(x + dx), float(to_y));
+        }
+    }
+}
+
 }  // namespace
 
 void FITTER_BLE_POINTS::save(CDB_ATOM_NETLIST* netlist) {
@@ -72,5 +93,6 @@ void FITTER_BLE_POINTS::restore(CDB_ATOM_NETLIST* netlist, const FITCC_DEVICE& d
     }
     for (CDB_ATOM_NODE* atom : new_cells) {
         if (!is_placed(atom)) atom->set_placement(float(device.get_nx() / 2), float(device.get_ny() / 2));
+        keep_in_region(atom, device);
     }
 }

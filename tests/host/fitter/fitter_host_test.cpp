@@ -295,6 +295,19 @@ TEST(FitterHost, EachStageHasTheDelaysThatItsEditsWillGet) {
     }
 }
 
+TEST(FitterHost, ACellWithoutAPointIsPlacedWithinItsRegion) {
+    ATOM_DESIGN design;
+    CDB_ATOM_NODE* clock = design.clock("clk", 2000);
+    CDB_ATOM_NODE* neighbour = design.reg("neighbour", design.input("a"), {clock});
+    CDB_ATOM_NODE* confined = design.reg("confined", neighbour, {clock});
+    design.place(neighbour, 2, 9);
+    design.confine({confined}, 8, 8, 10, 10);
+    design.begin_stage(KORA_POST_APL_BLE);
+    confined->set_placement(-1, -1);
+    design.fitter()->place_ble();
+    EXPECT_EQ(get_point(confined), std::pair(8.0f, 9.0f));
+}
+
 TEST(FitterHost, CriticalCellsKeepTheirPlaceInACrowdedLab) {
     ATOM_DESIGN design;
     CDB_ATOM_NODE* clock = design.clock("clk", 2000);

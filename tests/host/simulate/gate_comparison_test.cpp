@@ -173,6 +173,27 @@ TEST(find_difference, holds_an_uninitialized_block_to_every_bit_once_it_starts_a
     }
 }
 
+TEST(GATE_WARNINGS, excuse_only_the_memory_that_is_named_and_only_as_far_as_warned) {
+    GATE_DESIGN d;
+    GATE_BLOCKS blocks;
+    for (const char* name : {"mem", "dmem", "rom"}) {
+        auto* block = new CDB_SGATE_COMPONENT(CDB_SGATE_COMPONENT_ORVSYNCRAM);
+        d.netlist()->add_node(block, true);
+        block->set_name(name);
+        blocks.push_back(block);
+    }
+    GATE_WARNINGS warnings;
+    for (const auto& [id, text] :
+         {std::pair(276027, "RAM \"dmem\" has two clocks"), std::pair(276022, "RAM \"rom\" differs")}) {
+        MSG_SINK::ENTRY message;
+        message.id = id;
+        message.text = text;
+        warnings.note(message);
+    }
+    EXPECT_THAT(warnings.find_unsure(d.netlist()), testing::ElementsAre(blocks[1]));
+    EXPECT_THAT(warnings.find_changed(d.netlist()), testing::ElementsAre(blocks[2]));
+}
+
 // Random inputs never give the key that opens the way to the output, while another output moves all the time.
 TEST(find_difference, does_not_vouch_for_a_memory_behind_a_handshake) {
     GATE_DESIGN d;

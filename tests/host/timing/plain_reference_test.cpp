@@ -62,7 +62,8 @@ TEST(TDC_INCR, agrees_with_a_plain_analysis_on_a_net_of_500_loads) {
         // Few tables change, so that the worst one often gets faster again.
         CDB_ATOM_NODE* lut = luts[random() % 6 * 100];
         TDB_NODE* input = d.node(d.input(lut, DB_DATAA));
-        (*input->begin_fanin())->set_4_delays(int(random() % 900), 0, int(random() % 900), 0);
+        // Without a new wire delay, the net learns of the change only from what lies behind its load.
+        if (step % 2) (*input->begin_fanin())->set_4_delays(int(random() % 900), 0, int(random() % 900), 0);
         for (const TDB_DELAY_EDGE kind :
              {TDB_RISE_TO_RISE, TDB_RISE_TO_FALL, TDB_FALL_TO_RISE, TDB_FALL_TO_FALL})
             (*input->begin_fanout())->set_delay(int(random() % 900), TDB_MAXIMUM, kind);

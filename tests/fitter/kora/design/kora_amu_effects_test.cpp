@@ -4,10 +4,12 @@
 #include "fitter/kora/h/kora_anno.h"
 #include "fitter/kora/h/kora_trial.h"
 #include "host/atoms/cdb_lutmask.h"
+#include "host/atoms/cga.h"
 #include "host/common/cfg.h"
 #include "host/common/hdb.h"
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/kora_labmgr_interface.h"
+#include "host/fitter/snapbuild_op.h"
 #include "host/samples/atom_design.h"
 #include "host/timing/pti.h"
 #include "tests/fitter/kora/support/kora_session.h"
@@ -17,7 +19,7 @@ namespace {
 
 // Register r, confined and with all controls, feeds table f, which is packed with register q; and a box.
 struct DESIGN {
-    DESIGN() {
+    explicit DESIGN(KORA_STRATEGY_TYPE stage = KORA_POST_QUENCH) {
         design.enter("box");
         inner = design.reg("inner", r, {clock});
         design.leave();
@@ -30,8 +32,8 @@ struct DESIGN {
         design.put(inner, 3, 3, 2);
         design.confine({r}, 1, 1, 5, 5);
         r->get_instance_name()->set_option(ACF_RAMSTYLE, ACF_VALUE_LOGIC);
-        design.begin_stage(KORA_POST_QUENCH);
-        amu = session.emplace(KORA_POST_QUENCH).amu();
+        design.begin_stage(stage);
+        amu = session.emplace(stage).amu();
     }
 
     static CDB_ATOM_OTERM* out(CDB_ATOM_NODE* atom) { return ATOM_SIGNAL(atom).driver(); }
@@ -148,6 +150,13 @@ const struct {
          d.amu->add_atom_to_lab(d.f, d.session->design()->get_real_lab_id(d.f, nullptr, nullptr), 5, 0);
          EXPECT_GT(timing->get_annotated_delay(d.in(d.q, DB_DATAIN)), packed);
      }},
+    {"moving a table away from its register",
+     [](DESIGN& d) {
+         KORA_TDB_API* timing = d.session->timing();
+         const int packed = timing->get_annotated_delay(d.in(d.q, DB_DATAIN));
+         d.amu->move_to_lab(d.f, d.session->design()->get_real_lab_id(d.f, nullptr, nullptr), 5, 0);
+         EXPECT_GT(timing->get_annotated_delay(d.in(d.q, DB_DATAIN)), packed);
+     }},
 };
 
 TEST(KORA_AMU, each_edit_does_what_it_says_and_is_undone) {
@@ -186,13 +195,29 @@ TEST(KORA_TRIAL, keeps_only_what_all_trials_around_an_edit_keep) {
 }
 
 TEST(KORA_TDB_API_TEST, a_packed_register_can_be_estimated_elsewhere) {
+    for (const KORA_STRATEGY_TYPE stage : {KORA_POST_APL_BLE, KORA_POST_QUENCH}) {
+        DESIGN d(stage);
+        KORA_DELAY_HINT hint = KORA_ANNO::describe_connection(d.out(d.f), d.in(d.q, DB_DATAIN));
+        hint.dst_lab = hint.dst_ale = -1;
+        hint.x2 += 10;
+        EXPECT_EQ(d.session->timing()->get_fdi_delay(hint), 60) << stage;
+        hint.skip_regpack = true;
+        EXPECT_EQ(d.session->timing()->get_fdi_delay(hint), 700) << stage;
+    }
+}
+
+TEST(KORA_TDB_API_TEST, a_register_that_gains_a_load_loses_its_pulse_width_in_place_fixup) {
+    cfg_set_value("kora_use_tdc_taint", "on");
+    SNAPBUILD_OP::set_place_fixup(true);
     DESIGN d;
-    KORA_DELAY_HINT hint = KORA_ANNO::describe_connection(d.out(d.f), d.in(d.q, DB_DATAIN));
-    hint.dst_lab = hint.dst_ale = -1;
-    hint.x2 += 10;
-    EXPECT_EQ(d.session->timing()->get_fdi_delay(hint), 60);
-    hint.skip_regpack = true;
-    EXPECT_EQ(d.session->timing()->get_fdi_delay(hint), 700);
+    for (CDB_ATOM_NODE* reg : {d.other, d.inner})
+        cga_current_interface()->set_enum_data(reg, CGA_FF_PULSE_WIDTH, TDC_PULSE_WIDTH_WIDE);
+    d.connect(d.other, d.in(d.f, DB_DATAA));
+    d.session->timing()->get_wns_map();
+    EXPECT_EQ(KORA_DESIGN::get_pulse_width(d.other).get(), TDC_PULSE_WIDTH_NONE);
+    EXPECT_NE(KORA_DESIGN::get_pulse_width(d.inner).get(), TDC_PULSE_WIDTH_NONE);
+    SNAPBUILD_OP::set_place_fixup(false);
+    cfg_set_value("kora_use_tdc_taint", "");
 }
 
 TEST(KORA_TDB_API_TEST, delays_of_table_pins_are_picoseconds) {

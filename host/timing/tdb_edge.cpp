@@ -47,6 +47,8 @@ void TDB_EDGE::set_4_delays(int max_rise, int min_rise, int max_fall, int min_fa
     std::copy(max, max + 4, m_max);
     std::copy(min, min + 4, m_min);
     m_netlist->note_change(*this);
+    m_netlist->tell(TDB_CALLBACK_EDGE_DELAY_CHANGE, &TDB_CALLBACK_INTERFACE::tdb_callback_edge_delay_change,
+                    this);
 }
 
 int TDB_EDGE::get_entry(TDB_DELAY_EDGE edge) const {
@@ -67,6 +69,8 @@ void TDB_EDGE::set_delay(int delay, TDB_MAXMIN maxmin, TDB_DELAY_EDGE edge) {
     if (stored == delay) return;
     stored = delay;
     m_netlist->note_change(*this);
+    m_netlist->tell(TDB_CALLBACK_EDGE_DELAY_CHANGE, &TDB_CALLBACK_INTERFACE::tdb_callback_edge_delay_change,
+                    this);
 }
 
 int TDB_EDGE::get_max_delay() const {

@@ -76,6 +76,8 @@ void TDB_NETLIST::tell(TDB_CALLBACK_TYPE type, void (TDB_CALLBACK_INTERFACE::*ca
     notify<KTL::OBSERVER_BASE>(
         type, [&](KTL::OBSERVER_BASE& observer) { call_observer<ARGS...>(observer, callback, args...); });
 }
+// Edges tell of their delays themselves.
+template void TDB_NETLIST::tell(TDB_CALLBACK_TYPE, void (TDB_CALLBACK_INTERFACE::*)(TDB_EDGE*), TDB_EDGE*);
 
 TDB_NETLIST_CELL* TDB_NETLIST::create_cell(CDB_ATOM_NODE* atom) {
     TDB_NETLIST_CELL& cell = m_cells.make(atom->get_id());

@@ -12,7 +12,7 @@ void KORA_TRACKER::track_changed_nodes(bool on) {
          {TDB_CALLBACK_NODE_DELETE, TDB_CALLBACK_NODE_CREATE, TDB_CALLBACK_EDGE_SWAP_SRC_NODE,
           TDB_CALLBACK_EDGE_SWAP_DST_NODE, TDB_CALLBACK_EDGE_DISCONNECT_SRC_NODE,
           TDB_CALLBACK_EDGE_DISCONNECT_DST_NODE, TDB_CALLBACK_EDGE_CONNECT_SRC_NODE,
-          TDB_CALLBACK_EDGE_CONNECT_DST_NODE}) {
+          TDB_CALLBACK_EDGE_CONNECT_DST_NODE, TDB_CALLBACK_EDGE_DELAY_CHANGE}) {
         m_netlist->attach_or_detach_observer(type, this, on);
     }
     m_changed_nodes.clear();
@@ -49,6 +49,12 @@ void KORA_TRACKER::tdb_callback_deprecated_edge_connect_src_node(TDB_EDGE*, TDB_
 
 void KORA_TRACKER::tdb_callback_deprecated_edge_connect_dst_node(TDB_EDGE*, TDB_NODE* node) {
     record(node);
+}
+
+// A cell that makes room for another changes the slack of every register whose paths run through it.
+void KORA_TRACKER::tdb_callback_edge_delay_change(TDB_EDGE* edge) {
+    record(edge->get_src_node());
+    record(edge->get_dst_node());
 }
 
 void KORA_TRACKER::record(const TDB_NODE* node) {

@@ -4,8 +4,8 @@
 
 #include "host/timing/tdb.h"
 
-// Records which timing nodes edits create or reconnect, so that only the registers that they can
-// concern need new costs.
+// Records which timing nodes edits create, reconnect or give other delays, so that only the registers
+// that they can concern need new costs.
 class KORA_TRACKER : public TDB_CALLBACK_INTERFACE {
 public:
     explicit KORA_TRACKER(TDB_NETLIST* netlist);  // not tracking yet; the netlist outlives the tracker
@@ -26,6 +26,7 @@ public:
     void tdb_callback_deprecated_edge_disconnect_dst_node(TDB_EDGE* edge, TDB_NODE* node) override;
     void tdb_callback_deprecated_edge_connect_src_node(TDB_EDGE* edge, TDB_NODE* node) override;
     void tdb_callback_deprecated_edge_connect_dst_node(TDB_EDGE* edge, TDB_NODE* node) override;
+    void tdb_callback_edge_delay_change(TDB_EDGE* edge) override;
 
 private:
     void record(const TDB_NODE* node);

@@ -13,6 +13,7 @@ KORA_RTM_PASS::KORA_RTM_PASS(KORA_RTM_CONTEXT& context)
       m_queue(context, m_registry, m_history) {
     m_context.counters = {};
     m_context.iteration = 0;
+    m_context.wns = {};  // so that the first refresh measures every register
     m_context.tdb_api->increm_update_timing();
 }
 

@@ -260,7 +260,7 @@ bool KORA_RTM_LEGALIZER::CheckCarryChainLegaliztion(const KORA_RTM_CHAIN& chain)
 
 void check_atom_in_lab(const KORA_RTM_CONTEXT& context) {
     if (context.stage != KORA_POST_QUENCH) return;
-    for (CDB_ATOM_NODE* atom : context.design->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+    for (CDB_ATOM_NODE* atom : context.design->m_atom_netlist->nodes(CDB_TRAVERSE::LOCAL)) {
         if (!IsCell(atom) || context.GetLab(atom) != NO_LAB) continue;
         if (KORA_DESIGN::is_tepa_reg(atom) || !KORA_DESIGN::single_oterm(atom)) continue;
         kora_require(false,

@@ -17,7 +17,7 @@ void KORA_RTM_REGISTRY::attach_or_detach_observers(bool attach) {
 
 void KORA_RTM_REGISTRY::CollectFlops() {
     KORA_RTM_ATOMS atoms;
-    for (CDB_ATOM_NODE* atom : m_context.design->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+    for (CDB_ATOM_NODE* atom : m_context.design->m_atom_netlist->nodes(CDB_TRAVERSE::LOCAL)) {
         if (atom->is_ff()) atoms.push_back(atom);
     }
     TDC_INCR_WNS_DOMAIN domain = m_context.algorithm.domain();

@@ -18,7 +18,7 @@ public:
     explicit KORA_RTM_REGISTRY(KORA_RTM_CONTEXT& context);
     ~KORA_RTM_REGISTRY() override;
 
-    void CollectFlops();  // those of the pass's pair of clocks
+    void CollectFlops();  // those of the pass's pair of clocks, but none inside a box
 
     // Null when there is no valid record.
     KORA_RTM_FLOP* GetFlop(const CDB_ATOM_NODE* atom) const;

@@ -21,6 +21,10 @@ TEST(Records, AreMadeOnlyForRegistersThatMayMove) {
     CDB_ATOM_NODE* divider = d.reg("divider", x, {clk});
     CDB_ATOM_NODE* fixed = used("fixed", x, {clk});
     fixed->set_phys_impl(DEV_PHYS_IMPL_TEPA);
+    d.enter("box");
+    CDB_ATOM_NODE* boxed = d.reg("boxed", x, {clk});
+    d.leave();
+    d.output("z", boxed);
     const std::pair<CDB_ATOM_NODE*, bool> rows[] = {
         {used("idle_controls", x, {clk, HIGH, LOW, LOW, LOW}), true},
         {used("always_loads", OPEN, {clk, OPEN, OPEN, OPEN, HIGH, x}), true},
@@ -34,6 +38,7 @@ TEST(Records, AreMadeOnlyForRegistersThatMayMove) {
         {used("samples_the_clock", clk, {clk}), false},
         {d.reg("unused", x, {clk}), false},
         {fixed, false},
+        {boxed, false},
     };
     d.output("y", d.reg("divided", x, {divider}));
     RETIMING_MOVES r(d);
@@ -177,7 +182,7 @@ class KeptRanking : public testing::TestWithParam<KORA_STRATEGY_TYPE> {};
 
 TEST_P(KeptRanking, EqualsOneMadeAnewAfterEveryMove) {
     ATOM_DESIGN d;
-    make_atom_sample(d, 500, 3);
+    make_atom_sample(d, 500, 6);  // in its LABs, moves push other cells aside
     // Registers between two clocks.
     const ATOM_SIGNAL one = d.clock("one", 700), two = d.clock("two", 700);
     ATOM_SIGNAL signal = d.input("crossing");

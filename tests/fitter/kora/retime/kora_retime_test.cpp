@@ -1,8 +1,10 @@
 // Whole passes.
 #include <gmock/gmock.h>
 
+#include "host/common/khd.h"
 #include "host/samples/atom_sample.h"
 #include "tests/fitter/kora/retime/retiming.h"
+#include "tests/restart_with_settings.h"
 #include "tests/scratch_folder.h"
 
 namespace {
@@ -89,6 +91,21 @@ TEST(Retiming, RunsOnlyWhereItIsSwitchedOn) {
         EXPECT_EQ(std::ranges::count(lines.take(), "KORA Retime disabled."), !row.runs);
         set({{row.setting, ""}});
     }
+}
+
+TEST(Retiming, SaysOnceThatItLeavesReconfigurablePartitionsAlone) {
+    if (!restart_with_settings("kora_run_early_retime = on")) return;  // once in a process
+    RETIMING_LINES lines;
+    ATOM_DESIGN d;
+    CDB_ATOM_NODE* ff = d.reg("r", d.input("x"), {d.clock("clk", 500)});
+    d.output("y", ff);
+    KHD_ROOT::get()->get_partition_model("")->add_partition(ff->get_instance_name(), /*is_pr=*/true);
+    RETIMING_STAGE r(d, KORA_POST_APL_BLE);
+    r.algorithm.Run();
+    KORA_RETIME(&r.strategy, KORA_ALL_DOMAINS).Run();
+    EXPECT_THAT(lines.take(),
+                AllOf(Contains(HasSubstr("partial reconfiguration partitions are not")).Times(1),
+                      Contains("No flops in design!").Times(2)));
 }
 
 TEST(Retiming, CountsWhatItDid) {

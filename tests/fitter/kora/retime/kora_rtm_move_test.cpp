@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <random>
 
 #include "host/common/khd.h"
 #include "tests/fitter/kora/retime/retiming.h"
@@ -108,6 +109,12 @@ TEST(Moves, MakeJustTheAtomsThatTheyNeed) {
              return d.behind("A & !B", controls, controls);
          },
          1, 2, 0},
+        {"a load of a table without inputs", FORWARD,
+         [](SCENE& d) {
+             return d.behind(
+                 "A & B", {.clock = d.clk, .sync_load = d.e, .sync_data = d.lut("one", ~0ull, {})}, {d.clk});
+         },
+         1, 1, 0},
         {"a load tied on, without a data terminal", FORWARD,
          [](SCENE& d) {
              CDB_ATOM_NODE* cell =
@@ -143,6 +150,13 @@ TEST(Moves, MakeJustTheAtomsThatTheyNeed) {
              return d.before("A & B", {{d.clk}});
          },
          2, 0, 0},
+        {"but not one that may not be touched", BACKWARD,
+         [](SCENE& d) {
+             d.output("z", d.reg("there", d.a, {d.clk}));
+             d.find("there")->set_phys_impl(DEV_PHYS_IMPL_TEPA);
+             return d.before("A & B", {{d.clk}});
+         },
+         3, 0, 0},
         {"a driver is inverted rather than given an inverter", BACKWARD,
          [](SCENE& d) {
              CDB_ATOM_NODE* cell = d.before("!A & !B", {{d.clk}});
@@ -217,6 +231,13 @@ TEST(Moves, SayWhyTheyAreRefusedAndLeaveNoTrace) {
          [](SCENE& d) {
              CDB_ATOM_NODE* cell = d.lut("f", "!A", {d.reg("r", d.a, {d.clk})});
              d.output("y", cell);
+             return cell;
+         }},
+        {"LUT is not retimeable.", FORWARD,
+         [](SCENE& d) {
+             CDB_ATOM_NODE* cell = d.behind("A & B", {d.clk}, {d.clk});
+             KHD_ROOT::get()->get_partition_model("")->add_partition(cell->get_instance_name(),
+                                                                     /*is_pr=*/true);
              return cell;
          }},
         {"Demux failed.",
@@ -296,6 +317,98 @@ TEST(Moves, SayWhyTheyAreRefusedAndLeaveNoTrace) {
     }
 }
 
+TEST(Moves, LeaveUntimedInputsAloneWhenToldToBeforeThePlacement) {
+    RETIMING_LINES lines;
+    set({{"kora_rtm_check_lut_inputs", "on"}});
+    const struct {
+        KORA_STRATEGY_TYPE stage;
+        bool is_timed, is_refused;
+    } rows[] = {
+        {KORA_PRE_APL_BLE, false, true}, {KORA_PRE_APL_BLE, true, false}, {KORA_POST_APL_BLE, false, false}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        SCENE d;
+        const ATOM_CONTROLS controls{d.clock("timed", 200)};
+        CDB_ATOM_NODE* cell = d.before("A & B", {controls});
+        d.connect(cell, DB_DATAA, add_logic(d, "deep", d.reg("ra", d.a, controls), 3));
+        if (row.is_timed) d.connect(cell, DB_DATAB, d.reg("rb", d.b, controls));
+        RETIMING_MOVES r(d, row.stage);
+        EXPECT_EQ(r.backward(cell), !row.is_refused);
+        EXPECT_THAT(lines.take(), Contains(EndsWith("LUT failed CheckLutInputs")).Times(row.is_refused));
+        EXPECT_EQ(r.find_fault(), "");
+    }
+}
+
+// Inverting E makes C and G trade places.
+TEST(Moves, InvertBothTheSelectAndAChosenInputOfAnExtendedLoad) {
+    for (const auto& [first, second] :
+         {std::pair{DB_DATAE, DB_DATAG}, {DB_DATAE, DB_DATAC}, {DB_DATAC, DB_DATAE}, {DB_DATAG, DB_DATAE}}) {
+        SCENE d(DEV_FAMILY_KELVO);
+        CDB_ATOM_NODE* cell = d.behind("!A | B", {d.clk}, {d.clk});
+        CDB_ATOM_NODE* load = d.extended_lut("load", 0x96E13C5A69C3D278, d.inputs("p", 7));
+        d.connect(load, first, cell);
+        d.connect(load, second, cell);
+        d.output("z", load);
+        RETIMING_MOVES r(d);
+        ASSERT_TRUE(r.forward(cell));
+        EXPECT_EQ(r.find_fault(), "") << first << ", " << second;
+    }
+}
+
+// An adder's second table reads F or D, by its mode; here they differ at power-up.
+TEST(Moves, CrossAddersWithInputsTiedHigh) {
+    std::mt19937_64 random;
+    for (int round = 0; round < 24; ++round) {
+        SCENE d(DEV_FAMILY_KELVO);
+        ATOM_SIGNAL carry = LOW, share = round % 2 ? HIGH : OPEN;
+        for (const std::string name : {"first", "second"}) {
+            const ATOM_BUS q = d.regs(name + "_in", {d.a, d.b}, {d.clk});
+            CDB_ATOM_NODE* cell = d.arith(name, random(), {q[0], OPEN, OPEN, HIGH, OPEN, q[1]}, carry, share);
+            d.output(name + "_y", cell);
+            carry = cell->get_output_term_by_type(DB_COUT);
+            if (!share.is_open()) share = cell->get_output_term_by_type(DB_SHAREOUT);
+        }
+        RETIMING_MOVES r(d);
+        ASSERT_TRUE(r.forward(d.find("first")));
+        EXPECT_EQ(r.find_fault(), "") << "round " << round;
+    }
+}
+
+TEST(Moves, DontCrossAChainWhoseShareInputIsASignal) {
+    SCENE d(DEV_FAMILY_KELVO);
+    CDB_ATOM_NODE* cell = d.arith("bit", 0x6666, {d.reg("r", d.a, {d.clk})}, LOW, d.c);
+    d.output("y", cell);
+    EXPECT_FALSE(RETIMING_MOVES(d).forward(cell));
+}
+
+// The register "ra" keeps another load, and its data is the ninth signal into an ALE that takes eight.
+TEST(Moves, FindAnotherSlotForABypassedRegisterInAnIllegalLab) {
+    RETIMING_LINES lines;
+    const struct {
+        const char *recover, *defer;
+        bool is_kept;
+    } rows[] = {{"on", "on", true}, {"on", "off", true}, {"off", "on", false}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        set({{"kora_rtm_bypass_recover", row.recover}, {"kora_rtm_defer_legal", row.defer}});
+        SCENE d(DEV_FAMILY_KELVO);
+        d.set_grid(10, 10);
+        CDB_ATOM_NODE* cell = d.behind("A & B", {d.clk}, {d.clk});
+        d.outputs("z", {d.find("ra"), d.lut("g", "A & B & C & D", d.inputs("p", 4)),
+                        d.lut("h", "A | B | C | D", d.inputs("q", 4))});
+        d.put(cell, 2, 2, 0);
+        d.put(d.find("rb"), 2, 2, 1);
+        d.put(d.find("g"), 2, 3, 0);
+        d.put(d.find("ra"), 2, 3, 1);
+        d.put(d.find("h"), 2, 3, 3);
+        RETIMING_MOVES r(d, KORA_POST_QUENCH);
+        const KORA_SNAPSHOT snapshot = take_snapshot();
+        EXPECT_EQ(r.forward(cell), row.is_kept);
+        EXPECT_THAT(lines.take(), Contains("Orig lab illegal after forward bypass"));
+        EXPECT_EQ(row.is_kept ? r.find_fault() : compare_snapshots(snapshot, take_snapshot()), "");
+    }
+}
+
 TEST(Moves, StayWithinAPartition) {
     RETIMING_LINES lines;
     for (const bool forward : {FORWARD, BACKWARD}) {
@@ -365,6 +478,21 @@ TEST(Moves, HandOnPowerUpDontCareOnlyWhenAllRegistersHaveIt) {
     }
 }
 
+TEST(Moves, CountACycleForwardOfRegistersWhosePowerUpDoesNotMatter) {
+    for (const bool dont_care : {true, false}) {
+        SCENE d;
+        const ATOM_CONTROLS controls{d.clock("timed", 200)};
+        CDB_ATOM_NODE* cell = d.behind("A & B", controls, controls);
+        d.output("z", d.reg("end", add_logic(d, "deep", cell, 3), controls));
+        set_dont_care(d.find("ra"));
+        if (dont_care) set_dont_care(d.find("rb"));
+        RETIMING_MOVES r(d, KORA_PRE_APL_BLE);
+        const int domain = r.registry.GetFlop(d.find("ra"))->get_domain_id();
+        ASSERT_TRUE(r.forward(cell));
+        EXPECT_EQ(r.context.design->get_ccycle_cnt(cell, domain), dont_care ? 1 : 0);
+    }
+}
+
 // The table gives 1 for zeros. Its mask is left alone only where nothing but the first cycle can tell.
 void expect_inversion_only_with_a_clear(bool are_dont_care) {
     for (const bool forward : {FORWARD, BACKWARD}) {
@@ -425,14 +553,16 @@ TEST(Moves, PutRegistersBetweenCellAndDriver) {
 }
 
 TEST(Moves, KeepNewRegistersInTheRegionOfTheOld) {
-    SCENE d;
-    d.set_grid(30, 30);
-    CDB_ATOM_NODE* cell = d.behind("A & B", {d.clk}, {d.clk});
-    d.place(cell, 20, 20);
-    d.confine({d.find("ra"), d.find("rb")}, 2, 2, 5, 5);
-    RETIMING_MOVES r(d);
-    ASSERT_TRUE(r.forward(cell));
-    EXPECT_EQ(r.find_fault(), "");
+    for (const KORA_STRATEGY_TYPE stage : {KORA_POST_APL_BLE, KORA_POST_QUENCH}) {
+        SCENE d;
+        d.set_grid(30, 30);
+        CDB_ATOM_NODE* cell = d.behind("A & B", {d.clk}, {d.clk});
+        d.place(cell, 20, 20);
+        d.confine({d.find("ra"), d.find("rb")}, 2, 2, 5, 5);
+        RETIMING_MOVES r(d, stage);
+        EXPECT_EQ(r.forward(cell), stage == KORA_POST_APL_BLE);  // later it would join the cell in its LAB
+        EXPECT_EQ(r.find_fault(), "");
+    }
 }
 
 TEST(Moves, CopyARegisterThatIsTooFarAwayToBeShared) {

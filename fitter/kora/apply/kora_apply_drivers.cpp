@@ -10,6 +10,15 @@
 
 namespace {
 
+// A driver's mark counts its turns in one run of passes. Without a limit, a register whose moves help its input
+// and its output by turns would go to and fro for ever.
+constexpr int ALL_TURNS = 100;
+
+int get_turns(CDB_ATOM_NODE* atom, const AMM_ATOM_ATTR_SPARSE<int>& marks) {
+    int turns = 0;
+    return marks.get(atom, &turns) ? turns : 0;
+}
+
 unsigned atom_id_of(const CDB_ATOM_OTERM* oterm) {
     return oterm->get_my_node()->get_id();
 }
@@ -39,7 +48,7 @@ bool KORA_APPLY::get_attr(CDB_ATOM_NODE* atom, const ATOM_FLAGS& attr) {
 }
 
 bool KORA_APPLY::is_marked(CDB_ATOM_NODE* atom) const {
-    return m_marked && get_attr(atom, *m_marked);
+    return m_marked && get_turns(atom, *m_marked) >= ALL_TURNS;
 }
 
 void KORA_APPLY::get_drivers(TDC_INCR_WNS_DOMAIN* domain) {
@@ -132,9 +141,10 @@ void KORA_APPLY::sort_solutions() {
 bool KORA_APPLY::try_solns(bool no_check) {
     const bool accepted = std::ranges::any_of(m_solns, [&](const auto& soln) {
         CDB_ATOM_NODE* atom = soln->m_oterm->get_my_node();
-        if (m_gen->always_mark()) m_marked->set(atom, 1);  // beforehand: acceptance may delete the atom
+        // Beforehand: acceptance may delete the atom.
+        m_marked->set(atom, m_gen->always_mark() ? ALL_TURNS : get_turns(atom, *m_marked) + 1);
         if (implement(soln.get(), /*finish=*/true, no_check, /*nested=*/false)) return true;
-        m_marked->set(atom, 1);
+        m_marked->set(atom, ALL_TURNS);
         return false;
     });
     free_solutions();

@@ -88,6 +88,22 @@ TEST(KORA_APPLY_CRIT_PATHS, a_run_of_passes_ends_by_marks_or_by_its_limit) {
     }
 }
 
+// With timing met, the sum of negative slacks can't tell that one path pays for the other's gain.
+TEST(KORA_APPLY_CRIT_PATHS, ends_although_two_paths_take_slack_from_each_other) {
+    constexpr int PATIENCE = 5000;
+    PATHS paths({100, 110});
+    SCRIPTED_TRICK trick(paths);
+    trick.marks_always = false;
+    trick.uses_margin = true;
+    int tries = 0;
+    const auto is_patient = [&] { return ++tries < PATIENCE; };
+    trick.proposals = {{"f0", {{.gains = {{0, 10}, {1, -10}}, .also = is_patient}}},
+                       {"f1", {{.gains = {{0, -10}, {1, 10}}, .also = is_patient}}}};
+    KORA_APPLY().apply_crit_paths(&trick, nullptr);
+    EXPECT_GT(count_accepted(trick), 2);
+    EXPECT_LT(tries, PATIENCE);
+}
+
 TEST(KORA_APPLY, sweeps_end_after_five_without_gain_however_many_gained_between) {
     for (const bool tns : {false, true}) {
         PATHS paths({-100});

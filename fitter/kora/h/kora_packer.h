@@ -93,6 +93,7 @@ private:
     bool pack_flop_with_lut(int lab, const KORA_SLOTS& slots, const ORIG_SLOTS& orig, CDB_ATOM_NODE* ff);
     bool pack_flop_where_it_was(const KORA_SLOTS& slots, const ORIG_SLOTS& orig, CDB_ATOM_NODE* ff);
     int flop_lut_in_orig_location(const KORA_SLOTS& slots, const ORIG_SLOTS& orig, CDB_ATOM_NODE* ff) const;
+    bool is_anchored(CDB_ATOM_NODE* lut) const;
     int count_inputs(CDB_ATOM_NODE* atom) const;  // 0 for an empty slot
 
     int find_ff_slot(int lab, CDB_ATOM_OTERM* driver_out, int lut_slot, CDB_ATOM_NODE* ff);

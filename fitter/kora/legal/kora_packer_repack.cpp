@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr int MAX_HALF_ALE_INPUTS = 5;  // a wider LUT has its ALE to itself
+
 // The drivers of a LUT's data inputs, one for each input.
 std::vector<const CDB_ATOM_OTERM*> get_data_sources(const CDB_ATOM_NODE* lut, int num_ports) {
     std::vector<const CDB_ATOM_OTERM*> sources;
@@ -58,15 +60,20 @@ int KORA_PACKER::count_inputs(CDB_ATOM_NODE* atom) const {
     return atom ? m_design->num_connected_data_ports(atom) : 0;
 }
 
+// Where the settings let their LAB be repacked, cells of a chain and LUTs that share a mask still keep their slot.
+bool KORA_PACKER::is_anchored(CDB_ATOM_NODE* lut) const {
+    return lut && (m_design->is_lcell_part_of_a_chain(lut) || m_design->lut_is_slm(lut));
+}
+
 // Gives `lut`, which may be null, the slot of a five-input LUT that can join another one in its ALE.
 bool KORA_PACKER::pack_ale_lut(int lab, CDB_ATOM_NODE* lut) {
     std::vector<int> lonely_slots;
     find_lut5_small_sibling(m_slots, lonely_slots, 0);
     const int inputs = count_inputs(lut);
-    const bool needs_whole_ale = inputs > 5;
+    const bool needs_whole_ale = inputs > MAX_HALF_ALE_INPUTS;
     for (const int lonely : lonely_slots) {
         const int best = find_best_share_lut(m_slots, m_slots[lonely], inputs <= 4 ? 4 : 3, nullptr);
-        if (best == -1) continue;
+        if (best == -1 || (needs_whole_ale && is_anchored(m_slots[get_sibling_lut_slot(best)]))) continue;
         const KORA_SLOTS before = m_slots;
         CDB_ATOM_NODE* displaced = std::exchange(m_slots[best], lut);
         CDB_ATOM_NODE* sibling =
@@ -106,7 +113,7 @@ int KORA_PACKER::find_best_share_lut(const KORA_SLOTS& slots, CDB_ATOM_NODE* lut
     int best_count = m_lut_max_data_ports;
     for (int slot = 0; slot < int(slots.size()); ++slot) {
         CDB_ATOM_NODE* other = slots[slot];
-        if (other == lut5 || other == exclude || count_inputs(other) != 5) continue;
+        if (other == lut5 || other == exclude || count_inputs(other) != 5 || is_anchored(other)) continue;
         if (std::ranges::count_if(get_data_sources(other, m_lut_max_data_ports), is_shared) < need) continue;
         const int count = count_inputs(slots[get_sibling_lut_slot(slot)]);
         if (count <= max_sibling_inputs && count < best_count) best = slot;
@@ -150,6 +157,7 @@ bool KORA_PACKER::pack_flop_with_lut(int lab, const KORA_SLOTS& slots, const ORI
     const auto lut_slot = lut ? std::ranges::find(m_slots, lut) : m_slots.end();
     if (lut_slot == m_slots.end()) return false;
     if (pack_flop_where_it_was(slots, orig, ff)) return true;
+    if (is_anchored(lut)) return false;
     *lut_slot = nullptr;
     if (pack_lut_ff_pair(lab, m_slots, lut, ff, /*try_loose=*/false)) return true;
     *lut_slot = lut;

@@ -10,6 +10,7 @@
 #include "fitter/kora/h/kora_bdup.h"
 #include "fitter/kora/h/kora_rdup.h"
 #include "fitter/kora/h/kora_roller.h"
+#include "host/common/khd.h"
 #include "host/fitter/fitcc_env.h"
 #include "host/fitter/snapbuild_op.h"
 #include "host/samples/atom_sample.h"
@@ -189,8 +190,46 @@ TEST(Mdup, ACopyIsStillOfferedBesideThePairsMove) {
     s.begin();
     EXPECT_THAT(s.propose(mdup(), ff, far), ElementsAre("HALF-ALE MOVE", "DUP"));
     EXPECT_THAT(s.propose(mdup(KORA_DUP_ONLY), ff, far), ElementsAre("DUP"));
+    s.labs()->set_locked_atom(lut, true);
+    EXPECT_THAT(s.propose(mdup(), ff, far), ElementsAre("MOVE", "DUP"));
+    s.labs()->set_locked_atom(lut, false);
     cfg_set_value("kora_half_ale_check_partner", "on");
     EXPECT_THAT(s.propose(mdup(), ff, far), ElementsAre("MOVE", "DUP"));
+}
+
+TEST(Mdup, ACopyLeavesAPackedRegisterToItsLut) {
+    TRICK_SCENE s;
+    cfg_set_value("kora_dup_dist_threshold", "16");
+    CDB_ATOM_NODE* lut = s.lut(WEST, {s.locked_ff({19, 12})});
+    CDB_ATOM_NODE* packed = s.packed_ff(lut);
+    CDB_ATOM_NODE* far = s.locked_ff(EAST, lut);
+    s.begin();
+    EXPECT_GT(s.run(mdup(KORA_DUP_ONLY)), 0);
+    EXPECT_EQ(driver_of(packed), lut);
+    EXPECT_NE(driver_of(far), lut);
+}
+
+TEST(Mdup, ACopyTakesNoPortOfAPartition) {
+    FORK_SCENE s;
+    KHD_ROOT::get()->get_partition_model("")->add_partition(s.far->get_instance_name(), false);
+    s.begin();
+    EXPECT_THAT(s.propose(mdup(), s.driver, s.far), ElementsAre("MOVE", "DUP"));
+    data_input(s.far)->set_boundary_port_id(1);
+    EXPECT_THAT(s.propose(mdup(), s.driver, s.far), ElementsAre("MOVE"));
+}
+
+TEST(Mdup, AMoveEndsTheSharingOfAMask) {
+    TRICK_SCENE s;
+    CDB_ATOM_NODE* lut = s.lut(FAR, {s.locked_ff(WEST)}, 0);
+    CDB_ATOM_NODE* partner = s.lut(FAR, s.pins(0, 1), 3);
+    s.locked_ff(WEST, lut);
+    s.begin();
+    for (CDB_ATOM_NODE* cell : {lut, partner}) s.labs()->restore_slm_data(cell, {});
+    cfg_set_value("kora_mdup_allow_slm", "off");
+    EXPECT_EQ(s.run(mdup()), 0);
+    cfg_set_value("kora_mdup_allow_slm", "");
+    EXPECT_GT(s.run(mdup()), 0);
+    for (CDB_ATOM_NODE* cell : {lut, partner}) EXPECT_FALSE(s.labs()->lut_is_slm(cell));
 }
 
 TEST(Mdup, ProposesOnlyWhatIsAllowed) {

@@ -153,6 +153,19 @@ TEST(Legaliser, RefusesSlotsThatCostAnExtendedLutItsDirectPath) {
     EXPECT_FALSE(s.legalize({lut, ff}));
 }
 
+// The same loss, while only the register's enable gains: the relaxed rule has nothing to spend on the worst path.
+TEST(Legaliser, AGainAtTheCriticalInputDoesNotPayForTheWorstPath) {
+    LEGAL_SCENE s;
+    ATOM_BUS inputs = s.pins(0, 6);
+    inputs.push_back(s.ff({18, 17}));
+    CDB_ATOM_NODE* lut = s.d.extended_lut("wide", 0x6996966996696996, inputs);
+    s.d.put(lut, HOME.x, HOME.y, 0);
+    CDB_ATOM_NODE* ff = s.ff(HOME, lut, 4, {.enable = s.ff({17, 17})});
+    s.begin(KORA_POST_QUENCH, {FULL, HOME});
+    EXPECT_FALSE(s.legalize({lut, ff}, ff->get_input_term_by_type(DB_ENA)));
+    EXPECT_THAT(s.lines, Contains(HasSubstr("bump-legalize failed")));
+}
+
 TEST(Legaliser, NeverBumpsWhatMustStay) {
     LEGAL_SCENE s;
     CDB_ATOM_NODE* gate = s.lut(FULL, {s.clock}, 0);
@@ -222,6 +235,17 @@ TEST(Legaliser, MovesOutWhatFindsNoRoomWhileItStillGains) {
         EXPECT_EQ(s.point_of(lut), NEXT);
         EXPECT_GE(s.wns() - wns, 2 * (14 * 40 + 15 * 50));
     }
+}
+
+TEST(Legaliser, NeverMovesOutACellOfACarryChain) {
+    LEGAL_SCENE s;
+    CDB_ATOM_NODE* sum = s.d.adder("sum", {s.ff(FULL)}, s.pins(1, 1))[0].atom();
+    s.d.put(sum, HOME.x, HOME.y, 0);
+    CDB_ATOM_ITERM* crit = data_input(s.ff(FULL, sum));
+    for (CDB_ATOM_NODE* occupant : s.fill_with_luts(FULL)) s.d.lock(occupant);
+    s.begin();
+    EXPECT_FALSE(s.legalize({sum}, crit));
+    EXPECT_THAT(s.lines, Contains(HasSubstr("move-out failed")));
 }
 
 // The only occupant that may go lies on the critical path too, so either way some of the gain is spent: 120 ps

@@ -113,6 +113,93 @@ TEST(Packer, RepackFailsWhereLutsShareTooLittle) {
     }
 }
 
+TEST(Packer, RepackLosesNoLutInAnAttemptThatFails) {
+    PACKER_SCENE s;
+    for (int ale = 0; ale < 7; ++ale) s.lut(HERE, s.pins(0, 6));
+    CDB_ATOM_NODE* moves = s.lut(HERE, s.pins(1, 5));
+    CDB_ATOM_NODE* tried_first = s.lut(HERE, s.pins(4, 5));
+    CDB_ATOM_NODE* stays = s.lut(HERE, s.pins(0, 5));
+    CDB_ATOM_NODE* lut = s.lut(ELSEWHERE, s.pins(0, 6));
+    s.begin();
+    ASSERT_TRUE(s.pack(lut));
+    EXPECT_THAT(KORA_SLOTS({s.packed[42], s.packed[48], s.packed[54], s.packed[57]}),
+                ElementsAre(lut, tried_first, stays, moves));
+}
+
+// The register's own signals are too many for the ALE of its LUT, and the LUT finds no other.
+TEST(Packer, RepackLosesNoLutThatItCannotPair) {
+    PACKER_SCENE s(500, DEV_FAMILY_MORPA);
+    for (int ale = 0; ale < 8; ++ale) s.lut(HERE, s.pins(0, 6));
+    CDB_ATOM_NODE* driver = s.lut(HERE, s.pins(0, 4), 48);
+    s.lut(HERE, s.pins(4, 4), 51);
+    CDB_ATOM_NODE* ff =
+        s.ff(ELSEWHERE, driver, s.ANY_SLOT, {.sync_load = s.pins(8, 1)[0], .sync_data = s.pins(9, 1)[0]});
+    CDB_ATOM_NODE* lut = s.lut(ELSEWHERE, s.pins(0, 6));
+    s.begin();
+    ASSERT_TRUE(KORA_PACKER().pack_one_atom(s.lab_at(HERE), s.slots(), lut, ff, &s.packed));
+    EXPECT_EQ(index_of(s.packed, driver), 48);
+    EXPECT_EQ(index_of(s.packed, ff), 1);
+}
+
+TEST(Packer, RepackClearsAWholeAleForAWideLut) {
+    PACKER_SCENE s;
+    for (int ale = 0; ale < 7; ++ale) s.lut(HERE, s.pins(0, 6));
+    s.lut(HERE, s.pins(0, 5), 42);
+    CDB_ATOM_NODE* moves = s.lut(HERE, s.pins(1, 5), 48);
+    CDB_ATOM_NODE* sibling = s.lut(HERE, s.pins(1, 1), 51);
+    s.lut(HERE, s.pins(0, 2), 54);
+    CDB_ATOM_NODE* lut = s.lut(ELSEWHERE, s.pins(0, 6));
+    s.begin();
+    ASSERT_TRUE(s.pack(lut));
+    EXPECT_THAT(KORA_SLOTS({s.packed[45], s.packed[48], s.packed[51], s.packed[57]}),
+                ElementsAre(moves, lut, nullptr, sibling));
+}
+
+TEST(Packer, NoRepackOfACarryChain) {
+    PACKER_SCENE s;
+    s.d.put(s.d.adder("sum", s.pins(0, 1), s.pins(1, 1))[0].atom(), HERE.x, HERE.y, 0);
+    CDB_ATOM_NODE* lut = s.lut(ELSEWHERE, s.pins(0, 1));
+    s.begin();
+    EXPECT_FALSE(KORA_PACKER().pack_one_atom(s.lab_at(HERE), s.slots(), lut, nullptr, nullptr));
+}
+
+TEST(Packer, BySettingRepacksAroundChainsAndSharedMasks) {
+    if (!restart_with_settings("kora_packer_allow_carry_repack = 1\nkora_packer_allow_slm_repack = 1"))
+        return;
+    for (const bool is_chain : {false, true}) {
+        PACKER_SCENE s;
+        CDB_ATOM_NODE* cell =
+            is_chain ? s.d.adder("sum", s.pins(0, 1), s.pins(1, 1))[0].atom() : s.lut(HERE, s.pins(0, 1), 57);
+        if (is_chain) s.d.put(cell, HERE.x, HERE.y, 57);
+        CDB_ATOM_NODE* ff = s.ff(ELSEWHERE, cell);
+        CDB_ATOM_NODE* lut = s.lut(ELSEWHERE, s.pins(0, 1));
+        s.begin();
+        if (!is_chain) s.labs()->restore_slm_data(cell, {});
+        ASSERT_TRUE(KORA_PACKER().pack_one_atom(s.lab_at(HERE), s.slots(), lut, ff, &s.packed));
+        EXPECT_EQ(index_of(s.packed, cell), 57) << is_chain;
+    }
+    REPACK_SCENE s;
+    s.begin();
+    s.labs()->restore_slm_data(s.moves, {});
+    ASSERT_TRUE(s.pack(s.new_lut));
+    EXPECT_EQ(index_of(s.packed, s.moves), 54);
+    EXPECT_EQ(index_of(s.packed, s.stays), 57);
+}
+
+TEST(Packer, TheLabManagerHasTheLastWord) {
+    struct REFUSING_LABMGR : FITTER_LABMGR {
+        using FITTER_LABMGR::FITTER_LABMGR;
+        bool check_lab_lchip(int, LBLK_LAB&) override { return false; }
+    };
+    PACKER_SCENE s;
+    CDB_ATOM_NODE* ff = s.ff(ELSEWHERE);
+    s.begin();
+    REFUSING_LABMGR manager(s.d.utility());
+    KORA_LABMGR_INTERFACE* host_manager = std::exchange(KORA_DESIGN::Get()->m_lab_mgr, &manager);
+    EXPECT_FALSE(s.pack(ff));
+    KORA_DESIGN::Get()->m_lab_mgr = host_manager;
+}
+
 TEST(Packer, RepackLeavesProtectedLabsAlone) {
     const std::pair<const char*, void (*)(REPACK_SCENE&)> cases[] = {
         {"Has unmoveable atom, skip", [](REPACK_SCENE& s) { s.labs()->set_locked_atom(s.lone_ff, true); }},

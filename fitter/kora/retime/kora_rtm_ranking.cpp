@@ -62,6 +62,9 @@ KORA_RTM_RANKING::FLOPS KORA_RTM_RANKING::RefreshChangedAtoms(bool last_move_kep
 
 // Appends the records whose timing has changed on either side. False: any may have.
 bool KORA_RTM_RANKING::GetChangedFlops(FLOPS& flops) {
+    // Timing that is computed anew after each edit doesn't tell what has changed.
+    if (m_context.tdb_api->m_use_tdc_taint && cfg_is_on("kora_disable_incr_timing_for_taint", false))
+        return false;
     for (const auto* changed :
          {m_context.tdb_api->get_changed_flops(), m_context.tdb_api->get_changed_req_flops()}) {
         if (!changed) return false;

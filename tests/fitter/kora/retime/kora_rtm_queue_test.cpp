@@ -178,9 +178,11 @@ std::vector<std::string> rank_from_scratch(KORA_RTM_CONTEXT& context) {
     return names;
 }
 
-class KeptRanking : public testing::TestWithParam<KORA_STRATEGY_TYPE> {};
+class KeptRanking : public testing::TestWithParam<std::tuple<KORA_STRATEGY_TYPE, const char*>> {};
 
 TEST_P(KeptRanking, EqualsOneMadeAnewAfterEveryMove) {
+    const auto [stage, full_updates] = GetParam();
+    set({{"kora_use_tdc_taint", full_updates}, {"kora_disable_incr_timing_for_taint", full_updates}});
     ATOM_DESIGN d;
     make_atom_sample(d, 500, 6);  // in its LABs, moves push other cells aside
     // Registers between two clocks.
@@ -191,10 +193,11 @@ TEST_P(KeptRanking, EqualsOneMadeAnewAfterEveryMove) {
         signal = d.reg(name, add_logic(d, name + "_", signal, i * 5 % 7), {i % 4 < 2 ? one : two});
     }
     d.output("crossed", signal);
-    RETIMING_MOVES r(d, GetParam());
+    RETIMING_MOVES r(d, stage);
     KORA_RTM_QUEUE queue(r.context, r.registry, r.history);
 
     while (r.context.counters.moves_succeeded < 40) {
+        r.context.wns.Update();  // as a pass does: a refused move may leave timing to be brought up to date
         const std::vector<RTM_PAIR> pairs = queue.RefreshFlops(r.ranking);
         if (pairs.empty()) break;
         if (!KORA_RTM_MOVE(r.context, r.registry, r.history, pairs[0]).Try()) continue;
@@ -205,6 +208,8 @@ TEST_P(KeptRanking, EqualsOneMadeAnewAfterEveryMove) {
     EXPECT_GT(r.context.counters.fmax_improving_moves, 3u);
 }
 
-INSTANTIATE_TEST_SUITE_P(, KeptRanking, testing::Values(KORA_POST_APL_BLE, KORA_POST_QUENCH));
+INSTANTIATE_TEST_SUITE_P(, KeptRanking,
+                         testing::Combine(testing::Values(KORA_POST_APL_BLE, KORA_POST_QUENCH),
+                                          testing::Values("off", "on")));
 
 }  // namespace

@@ -26,10 +26,8 @@ void evaluate(benchmark::State& state, KORA_STRATEGY_TYPE stage, bool wants_gain
     for (auto _ : state) {
         CDB_ATOM_OTERM* driver = d.any_lut()->get_own_oterm();
         KORA_LOC_EVAL eval(driver, wns, /*no_dup=*/true, /*verbose=*/false);
-        if (!wants_gain) {
-            eval.set_orig_margin(-1);
-            eval.want_only_best(20);
-        }
+        if (!wants_gain) eval.set_orig_margin(-1);
+        eval.want_only_best(wants_gain ? 1 : 20);
         eval.eval_locs(driver->get_first_fanout(CDB_TRAVERSE::FLAT), nullptr, KORA_MOVE_ONLY, nullptr);
         benchmark::DoNotOptimize(eval.find_best(/*dup=*/false));
     }

@@ -265,17 +265,30 @@ TEST(Mdup, ProposesOnlyWhatIsAllowed) {
     }
 }
 
-TEST(Mdup, LeavesClockPathsAndChainsAlone) {
+TEST(Mdup, TakesNoDriverOfAClockOrOfAnOutputEnable) {
+    enum USE { DATA, CLOCK, OUTPUT_ENABLE };
+    for (const USE use : {DATA, CLOCK, OUTPUT_ENABLE}) {
+        TRICK_SCENE s;
+        CDB_ATOM_NODE* lut = s.lut(FAR, {s.ff(WEST), use == CLOCK ? s.clock : s.pins(0, 1)[0]});
+        CDB_ATOM_NODE* load = s.ff(WEST, lut);
+        if (use == CLOCK) s.ff(WEST, {}, s.ANY_SLOT, {.clock = lut});
+        if (use == OUTPUT_ENABLE) s.d.connect(s.d.output("tristate", load), DB_OE, lut);
+        s.begin();
+        KORA_APPLY apply;
+        apply.m_wns_map = s.timing()->get_wns_map();
+        const auto record = mdup().visit_driver(&apply, lut->get_own_oterm(), data_input(load));
+        EXPECT_EQ(record != nullptr, use == DATA) << use;
+    }
+}
+
+TEST(Mdup, LeavesChainsAlone) {
     TRICK_SCENE s;
-    CDB_ATOM_NODE* sampler = s.ff(FAR, s.clock);
-    s.locked_ff(WEST, sampler);
     CDB_ATOM_NODE* sum = s.d.adder("sum", {s.ff(WEST)}, {s.ff(WEST)})[0].atom();
     s.d.put(sum, FAR.x, FAR.y, 6);
     s.locked_ff(WEST, sum);
     s.begin();
     s.run(mdup());
     EXPECT_EQ(s.point_of(sum), FAR);
-    EXPECT_EQ(s.point_of(sampler), FAR);
 }
 
 TEST(Mdup, MovesAnEndpointUnlessManyAreAsLate) {

@@ -1,6 +1,8 @@
 #include "fitter/kora/shiftreg/kora_shiftreg_lutram.h"
 
+#include <algorithm>
 #include <bit>
+#include <ranges>
 
 #include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_changed_atoms.h"
@@ -8,13 +10,11 @@
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_tdb_api.h"
 #include "fitter/kora/shiftreg/kora_shiftreg_mif.h"
+#include "fitter/kora/shiftreg/kora_shiftreg_room.h"
 #include "host/atoms/cdb_lutmask.h"
 #include "host/atoms/cut.h"
 #include "host/fitter/a2c.h"
-#include "host/fitter/dev_device.h"
 #include "host/fitter/fitapi_msgs_common.h"
-#include "host/fitter/fitcc_env.h"
-#include "host/fitter/lblk_lab.h"
 
 namespace {
 
@@ -50,13 +50,13 @@ KORA_SHIFTREG_LUTRAM::KORA_SHIFTREG_LUTRAM(const std::vector<KORA_DFF_CHAIN>& ch
       m_depth(int(chains.front().size()) - 1),
       m_address_bits(int(std::bit_width(unsigned(m_depth) - 1))) {}
 
-bool KORA_SHIFTREG_LUTRAM::is_possible() const {
+bool KORA_SHIFTREG_LUTRAM::is_possible(const KORA_SHIFTREG_ROOM& room) const {
     const CDB_ATOM_OTERM* enable = get_control(DB_ENA);
     if (enable && cdb_is_hierarchical(enable->get_my_node())) {
         kora_msg_debug("Clock-enable connection across partition boundaries. Skip this shift-register");
     } else if (!get_control(DB_CLOCK)) {
         kora_msg_debug("No clock. Skip this shift-register");
-    } else if (!fits_regions()) {
+    } else if (!fits_regions() || room.get_room(m_template) < count_columns()) {
         kora_msg_debug("No place for LUTRAM within the location constraints. Skip this shift-register");
     } else {
         return true;
@@ -114,25 +114,10 @@ CDB_ATOM_OTERM* KORA_SHIFTREG_LUTRAM::get_control(DB_INPUT_PORT_TYPE port) const
     return input ? input->get_source(CDB_TRAVERSE::LOCAL) : nullptr;
 }
 
-// No register's work may leave its region, and the template's must have LABs that can be LUTRAM.
+// No register's work may leave its region.
 bool KORA_SHIFTREG_LUTRAM::fits_regions() const {
-    for (const KORA_DFF_CHAIN chain : m_chains) {
-        for (const CDB_ATOM_NODE* dff : chain) {
-            if (!kora_may_be_at(dff, m_location)) return false;
-        }
-    }
-    const KORA_DESIGN* design = KORA_DESIGN::Get();
-    int x1 = 0, y1 = 0, x2 = 0, y2 = 0;
-    if (!design->get_atom_location_constraint(m_template, &x1, &y1, &x2, &y2)) return true;
-    const FITCC_DEVICE* device = design->m_fitcc_env->get_device();
-    int room = 0;
-    for (int x = x1; x <= std::min(x2, device->get_nx() - 1) && room < count_columns(); ++x) {
-        for (int y = y1; y <= std::min(y2, device->get_ny() - 1); ++y) {
-            const bool is_site = device->get_physical_location_type(x, y, 0) == DEV_LOCATION_LUTRAM_LAB;
-            if (is_site && kora_may_be_at(m_template, {x, y})) room += LBLK_LUTS_PER_LAB;
-        }
-    }
-    return room >= count_columns();
+    const auto may_be_here = [this](const CDB_ATOM_NODE* dff) { return kora_may_be_at(dff, m_location); };
+    return std::ranges::all_of(m_chains | std::views::join, may_be_here);
 }
 
 void KORA_SHIFTREG_LUTRAM::create_columns() {

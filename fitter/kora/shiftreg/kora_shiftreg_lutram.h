@@ -10,6 +10,7 @@
 
 class CDB_ATOM_OTERM;
 class KORA_CHANGED_ATOMS;
+class KORA_SHIFTREG_ROOM;
 
 // Registers in a row, of which only the last has other loads than the next one.
 using KORA_DFF_CHAIN = std::span<CDB_ATOM_NODE* const>;
@@ -21,8 +22,10 @@ class KORA_SHIFTREG_LUTRAM {
 public:
     KORA_SHIFTREG_LUTRAM(const std::vector<KORA_DFF_CHAIN>& chains, KORA_GRID_POINT location);
 
+    int count_columns() const { return count_counter_columns() + int(m_chains.size()); }
+
     // These change nothing in the design; each says why when it answers false.
-    bool is_possible() const;
+    bool is_possible(const KORA_SHIFTREG_ROOM& room) const;
     bool write_counter_file(int number);
 
     // Needs the file. No marker may live. `changed` is told of the atoms whose timing is left to build.
@@ -30,7 +33,6 @@ public:
 
 private:
     int count_counter_columns() const { return 2 * m_address_bits; }
-    int count_columns() const { return count_counter_columns() + int(m_chains.size()); }
     CDB_ATOM_OTERM* get_control(DB_INPUT_PORT_TYPE port) const;  // its driver, or null
     bool fits_regions() const;
 

@@ -185,9 +185,11 @@ void KORA_SHIFTREG_REPLACER::replace_dff_chains_internal(const CHAINS& chains) {
     if (!is_worth_replacing(chains)) return;
     if (m_settings.m_debug)
         kora_msg_debug("SHIFT-REGISTER CANDIDATE DEPTH=%d", int(chains.front().size()) - 1);
-    KORA_SHIFTREG_LUTRAM lutram(chains, find_best_location(chains));
-    if (lutram.is_possible() && lutram.write_counter_file(m_mif_counter++))
-        lutram.build(m_settings.m_lock_datain_regs, m_changed);
+    const KORA_GRID_POINT location = find_best_location(chains);
+    KORA_SHIFTREG_LUTRAM lutram(chains, location);
+    if (!lutram.is_possible(m_room) || !lutram.write_counter_file(m_mif_counter++)) return;
+    lutram.build(m_settings.m_lock_datain_regs, m_changed);
+    m_room.take(location, lutram.count_columns());
 }
 
 KORA_SHIFTREG_REPLACER::EXTRA_REGS KORA_SHIFTREG_REPLACER::count_extra_regs(int64_t in, int64_t out,

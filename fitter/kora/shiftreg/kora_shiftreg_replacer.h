@@ -8,6 +8,7 @@
 #include "fitter/kora/h/kora_changed_atoms.h"
 #include "fitter/kora/shiftreg/kora_shiftreg_candidate.h"
 #include "fitter/kora/shiftreg/kora_shiftreg_lutram.h"
+#include "fitter/kora/shiftreg/kora_shiftreg_room.h"
 
 // Decides which registers of a group go into LUTRAM, and has it built. The LUTRAM stands at one point where
 // the chains spanned a distance, so registers stay at both ends to carry the signals there and back.
@@ -41,8 +42,8 @@ private:
     void replace_dff_chains(const CHAINS& chains, EXTRA_REGS extra);
     void replace_dff_chains_internal(const CHAINS& chains);
 
-    std::optional<EXTRA_REGS> estimate_extra_regs(
-        const CHAINS& chains) const;  // none: there is no time at all
+    // None when a stage has no time at all.
+    std::optional<EXTRA_REGS> estimate_extra_regs(const CHAINS& chains) const;
     void get_skewed_delays(KORA_GRID_POINT lutram, const CHAINS& chains, int64_t& in, int64_t& out) const;
     int64_t get_worst_case_delay_after_racad(const CHAINS& chains) const;
     RACAD_TIMING get_racad_timing(const CDB_ATOM_NODE* dff) const;
@@ -50,5 +51,6 @@ private:
     const KORA_SHIFTREG::SETTINGS& m_settings;
     std::unordered_map<unsigned, RACAD_TIMING> m_racad_timing;  // by atom id
     KORA_CHANGED_ATOMS m_changed;
+    KORA_SHIFTREG_ROOM m_room;
     int m_mif_counter = 0;  // of the next file
 };

@@ -43,10 +43,9 @@ private:
 
     void collect_dffs();
     int get_index(const CDB_ATOM_NODE* atom) const;
-    int get_follower(int dff,
-                     const CDB_ATOM_ITERM* load) const;  // the register that shifts on through the load
-    void show(const char* format, int dff) const;        // with the register's path
-    void show_loop(const char* format, int dff) const;   // with its name and its path
+    int get_follower(int dff, const CDB_ATOM_ITERM* load) const;  // shifts on through the load, or NONE
+    void show(const char* format, int dff) const;                 // with the register's path
+    void show_loop(const char* format, int dff) const;            // with its name and its path
 
     void find_single_taps();
     void find_multi_taps_of_one_size();

@@ -114,6 +114,10 @@ TEST_F(Shiftreg, ARegisterThatDoesMoreBreaksAChain) {
         {"idle clear and load", false,
          [&] { connect(DB_SCLR, ATOM_SIGNAL::gnd()), connect(DB_SLOAD, ATOM_SIGNAL::gnd()); }},
         {"clear", true, [&] { connect(DB_ACLR, d->input("x")); }},
+        {"synchronous clear", true, [&] { connect(DB_SCLR, d->input("x")); }},
+        {"second load", true, [&] { d->output("y", dff); }},
+        {"fed at another input", true,
+         [&] { connect(DB_SDATA, driver_of(dff)), connect(DB_DATAIN, d->input("x")); }},
         {"constant clear", true, [&] { connect(DB_SCLR, ATOM_SIGNAL::vcc()); }},
         {"load", true, [&] { connect(DB_SLOAD, d->input("x")), connect(DB_SDATA, d->input("y")); }},
         {"enable", true, [&] { connect(DB_ENA, d->input("x")); }},
@@ -129,6 +133,13 @@ TEST_F(Shiftreg, ARegisterThatDoesMoreBreaksAChain) {
         change();
         EXPECT_EQ(search().empty(), breaks) << name;
     }
+}
+
+TEST_F(Shiftreg, TheDataInRegisterOfALutramStays) {
+    const ATOM_BUS address = d->inputs("address", 2);
+    const ATOM_BUS dffs = d->reg_chain("r", d->input("x"), 12, controls);
+    d->output("y", d->lutram("memory", clk, dffs.back(), address, address));
+    EXPECT_THAT(search(), ElementsAre(Pair(11, 1)));
 }
 
 TEST_F(Shiftreg, RingsComeToAnEnd) {
@@ -235,6 +246,18 @@ TEST_F(Shiftreg, LengthAndWidthDecideTheShapeOfTheLutram) {
     }
 }
 
+TEST_F(Shiftreg, ExtraRegistersAndWhatThePiecesLeaveOverStayAtBothEnds) {
+    keep_extra(3, 1);
+    std::vector<unsigned> ids;
+    for (const CDB_ATOM_NODE* dff : chain({75})) ids.push_back(dff->get_id());
+    convert();
+    std::vector<size_t> staying;
+    for (size_t i = 0; i < ids.size(); ++i) {
+        if (d->netlist()->find_atom(ids[i])) staying.push_back(i);
+    }
+    EXPECT_THAT(staying, ElementsAre(0, 1, 2, 3, 4, 27, 50, 73, 74));
+}
+
 TEST_F(Shiftreg, TheLutramTakesOverClockEnableAndPlace) {
     start(DEV_FAMILY_TESKA);
     controls = {!ATOM_SIGNAL(clk), !ATOM_SIGNAL(d->input("enable"))};
@@ -270,6 +293,15 @@ TEST_F(Shiftreg, OneFamilyLocksTheDataInRegistersUnlessEmulationWantsThemFree) {
     }
 }
 
+// Both candidates have two taps at distance 10, and both reach into the segment of 12.
+TEST_F(Shiftreg, ARegisterGoesIntoOneColumnOnly) {
+    set("kora_shift_reg_min_register_num", "8");
+    const ATOMS behind = chain({12, 10}, ATOM_SIGNAL::gnd());
+    d->connect(behind.front(), DB_DATAIN, chain({10}).back());
+    EXPECT_THAT(search(), ElementsAre(Pair(10, 2), Pair(10, 2)));
+    EXPECT_THAT(convert(), ElementsAre(Pair(9, 3)));
+}
+
 TEST_F(Shiftreg, AChainMayEnableItself) {
     const ATOMS dffs = chain({20, 20});
     for (CDB_ATOM_NODE* dff : dffs) d->connect(dff, DB_ENA, !ATOM_SIGNAL(dffs[19]));
@@ -285,11 +317,31 @@ TEST_F(Shiftreg, KeepsToRegionsAndLeavesClocksToRegisters) {
          0},
         {[&](const ATOMS& dffs) { d->confine(dffs, 10, 10, 10, 30); }, 0},  // a column without LUTRAM
         {[&](const ATOMS& dffs) { d->output("y", d->reg("divided", d->input("x"), {dffs.back()})); }, 0},
+        {[&](const ATOMS& dffs) {
+             d->output("y", d->reg("r", d->input("x"), {clk, {}, dffs.back()}));
+         },
+         0},
     };
     for (const auto& [restrict, buses] : cases) {
         start();
         restrict(chain({33}));
         EXPECT_EQ(convert().size(), buses);
+    }
+}
+
+// Each bus needs 11 LUTRAM atoms. The region has two LABs for 20 each, the device 30.
+TEST_F(Shiftreg, MakesNoMoreLutramThanThereIsRoomFor) {
+    for (const auto& [is_confined, chains, buses] : {std::tuple(true, 5, 3u), std::tuple(false, 56, 54u)}) {
+        start();
+        d->set_grid(12, 12);
+        ATOMS dffs;
+        for (int i = 0; i < chains; ++i) {
+            for (CDB_ATOM_NODE* dff : chain({33}, {}, "u" + std::to_string(i) + "|")) dffs.push_back(dff);
+        }
+        if (is_confined) d->confine(dffs, 3, 10, 11, 10);
+        EXPECT_EQ(convert().size(), buses);
+        begin(KORA_POST_QUENCH);
+        gain_of([] {});
     }
 }
 

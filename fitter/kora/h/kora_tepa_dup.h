@@ -40,7 +40,8 @@ private:
         bool only_move_simple_ffs = cfg_is_on("kora_tepa_dup_only_move_simple_ffs", false);
         bool convex_hull_ff_placement = cfg_is_on("kora_tepa_dup_convex_hull_ff_placement", true);
         bool binary_ff_placement = cfg_is_on("kora_tepa_dup_binary_ff_placement", true);
-        // "kora_tepa_dup_row_column_ff_placement" may be set as well: that step has no moves to make.
+        // This step has no moves to make. Its setting is read so that it doesn't pass for a misspelt one.
+        bool row_column_ff_placement = cfg_is_on("kora_tepa_dup_row_column_ff_placement", false);
         bool snap_to_source_location = cfg_is_on("kora_tepa_dup_snap_to_source_location", false);
         int placement_delta = cfg_get_int_value("kora_tepa_dup_placement_delta", 40);  // first binary step
         int move_margin =

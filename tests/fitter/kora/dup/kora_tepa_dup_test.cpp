@@ -70,6 +70,14 @@ TEST_F(TepaDup, EitherStepTakesARegisterOffItsDetour) {
     }
 }
 
+TEST_F(TepaDup, TheHullDrawsARegisterToItsCriticalSide) {
+    option("binary_ff_placement", "off");
+    ff = reg(AWAY, source({10, 10}));
+    sink({34, 10}, inverter({30, 10}, ff));
+    EXPECT_GT(run_pass(), 0);
+    EXPECT_GT(where(ff).x, 24);
+}
+
 TEST_F(TepaDup, DumpsEachStep) {
     option("dump", "on");
     ff = reg({12, 10}, source({10, 10}));
@@ -321,6 +329,14 @@ TEST_F(TepaDup, MergesOnlyEqualRegistersAtOnePoint) {
         {"the twin drives both", true, [&] { set_both(DB_DATAIN, twin, twin); }},
         {"other constants", false, [&] { set_both(DB_SCLR, ATOM_SIGNAL::gnd(), ATOM_SIGNAL::vcc()); }},
         {"inverted", false, [&] { set_both(DB_ENA, enable, !ATOM_SIGNAL(enable)); }},
+        {"other enables", false, [&] { set_both(DB_ENA, enable, data); }},
+        {"in a box", false,
+         [&] {
+             at({21, 20}, twin);
+             d->enter("box");
+             sink({22, 20}, reg({20, 20}, data));
+             d->leave();
+         }},
         {"one more input", false, [&] { d->connect(twin, DB_ENA, enable); }},
         {"elsewhere", false,
          [&] {

@@ -1,7 +1,6 @@
 #include "fitter/kora/dup/kora_dup_soln.h"
 
-#include <unordered_set>
-
+#include "fitter/kora/dup/kora_dup_util.h"
 #include "fitter/kora/h/kora_blegal.h"
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_require.h"
@@ -27,14 +26,8 @@ KORA_DUP_SOLN::~KORA_DUP_SOLN() {
 }
 
 std::vector<int> KORA_DUP_SOLN::get_aux_legalize_labs() {
-    std::vector<CDB_ATOM_ITERM*> real_loads;
-    for (CDB_ATOM_ITERM* load : m_loads) KORA_DESIGN::get_real_loads(load, real_loads);
-    std::unordered_set<int> seen = {-1, m_loc.lab};
-    std::vector<int> labs;
-    for (const CDB_ATOM_ITERM* load : real_loads) {
-        const int lab = KORA_DESIGN::Get()->GetAtomClusterID(load->get_my_node(), nullptr, nullptr);
-        if (seen.insert(lab).second) labs.push_back(lab);
-    }
+    std::vector<int> labs = KORA_DUP_UTIL::get_load_labs(m_loads);
+    std::erase(labs, m_loc.lab);
     return labs;
 }
 

@@ -1,5 +1,7 @@
 #include "fitter/kora/dup/kora_dup_util.h"
 
+#include <unordered_set>
+
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_require.h"
@@ -80,6 +82,18 @@ KORA_BBOX KORA_DUP_UTIL::get_load_bbox(const std::vector<CDB_ATOM_ITERM*>& loads
         if (get_iterm_loc(load, x, y)) box.add_point(x, y);
     }
     return box;
+}
+
+std::vector<int> KORA_DUP_UTIL::get_load_labs(const std::vector<CDB_ATOM_ITERM*>& loads) {
+    std::vector<CDB_ATOM_ITERM*> real_loads;
+    for (CDB_ATOM_ITERM* load : loads) KORA_DESIGN::get_real_loads(load, real_loads);
+    std::unordered_set<int> seen = {-1};
+    std::vector<int> labs;
+    for (const CDB_ATOM_ITERM* load : real_loads) {
+        const int lab = KORA_DESIGN::Get()->GetAtomClusterID(load->get_my_node(), nullptr, nullptr);
+        if (seen.insert(lab).second) labs.push_back(lab);
+    }
+    return labs;
 }
 
 bool KORA_DUP_UTIL::is_copyable_driver(CDB_ATOM_OTERM* oterm) {

@@ -22,6 +22,8 @@ public:
     // Adds the loads in the driver's own netlist; stops, with false, at one that has no position.
     static bool get_fanout_bbox(CDB_ATOM_OTERM* oterm, KORA_BBOX& box);
     static KORA_BBOX get_load_bbox(const std::vector<CDB_ATOM_ITERM*>& loads);  // of those that have one
+    // Each LAB once, with those of the loads behind boundaries.
+    static std::vector<int> get_load_labs(const std::vector<CDB_ATOM_ITERM*>& loads);
 
     // What any copy needs: a placed driver that can be copied and is in no carry chain, and loads that are
     // all placed, on an ordinary net, and neither enable a pin nor lie behind a routing choke point.

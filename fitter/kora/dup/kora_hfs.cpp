@@ -101,6 +101,10 @@ bool KORA_HFS::try_copy(CDB_ATOM_OTERM* oterm, const std::vector<CDB_ATOM_ITERM*
     if (!copy) return false;
     place_beside(copy->get_my_node(), oterm->get_my_node());
     if (!place_flop(copy)) return false;
+    // A LAB with loads on both sides of a boundary may now need a line for the register and one for its copy.
+    for (const int lab : KORA_DUP_UTIL::get_load_labs(loads)) {
+        if (!KORA_DESIGN::Get()->check_legal(lab, /*verbosity=*/0)) return false;
+    }
     kora_msg_debug("Loads: %d  Dup: %s", int(loads.size()), KORA_DESIGN::Get()->get_name(copy).c_str());
     trial.keep();
     return true;

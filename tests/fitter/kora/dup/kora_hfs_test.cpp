@@ -141,6 +141,28 @@ TEST_F(Hfs, ACopyThatIsNotKeptLeavesNoTrace) {
     }
 }
 
+// Clusters take whole LABs, but can't see who shares one with a load behind a boundary.
+TEST_F(Hfs, SendsNoSecondSignalIntoALabWithoutAFreeLine) {
+    set("kora_rdup_max_fanout", "1");
+    for (const int other_lines : {42, 43}) {
+        new_design();
+        ff = reg({2, 2}, d->input("x"));
+        sink({2, 40}, ff);
+        d->enter("box");
+        sink({2, 40}, ff);
+        sink({2, 58}, ff);
+        d->leave();
+        for (int line = 0; line < other_lines; line += 5) {
+            const std::string name = "filler" + std::to_string(line);
+            at({2, 40}, d->lut(name, "A", d->inputs(name + "_in", std::min(5, other_lines - line))));
+        }
+        begin(KORA_POST_QUENCH);
+        run_hfs();
+        EXPECT_EQ(ff->get_single_oterm()->get_number_of_fanout(CDB_TRAVERSE::FLAT),
+                  other_lines == 43 ? 3 : 1);
+    }
+}
+
 TEST_F(Hfs, TheRegisterKeepsTheLastClusterAndMayFollowIt) {
     set("kora_rdup_max_fanout", "0");
     set("kora_rdup_max_fanout_bbox", "5");

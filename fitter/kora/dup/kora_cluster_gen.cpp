@@ -5,12 +5,11 @@
 #include <map>
 #include <ranges>
 
+#include "fitter/kora/dup/kora_dup_util.h"
 #include "fitter/kora/h/kora_convex_hull.h"
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_require.h"
 #include "host/atoms/cdb_atom_netlist.h"
-#include "host/fitter/fitcc_design.h"
-#include "host/fitter/fitcc_env.h"
 #include "host/fitter/kora_labmgr_interface.h"
 
 namespace {
@@ -18,8 +17,13 @@ namespace {
 const int s_max_distance = cfg_get_int_value("kora_cluster_gen_max_distance", 50);
 const bool s_use_convex_hull = cfg_is_on("kora_cluster_gen_use_convex_hull", false);
 
-// LABs may stand between grid points: so much can a distance differ from that of the points.
-constexpr int ROUNDING = 2;
+// A LAB may stand half a step from its grid point, both ways.
+constexpr float ROUNDING = 1;
+constexpr int TINY_BOX_POINTS = 2;
+
+float get_distance(float from, int low, int high) {
+    return std::max({float(low) - from, from - float(high), 0.f});
+}
 
 const CDB_ATOM_OTERM* get_async_clear(const CDB_ATOM_NODE* ff) {
     const CDB_ATOM_ITERM* clear = ff->get_input_term_by_type(DB_ACLR);
@@ -28,11 +32,12 @@ const CDB_ATOM_OTERM* get_async_clear(const CDB_ATOM_NODE* ff) {
 
 }  // namespace
 
-KORA_CLUSTER_GEN::KORA_CLUSTER_GEN(CDB_ATOM_NODE* atom, CDB_ATOM_NODE* partner)
+KORA_CLUSTER_GEN::KORA_CLUSTER_GEN(CDB_ATOM_NODE* atom, CDB_ATOM_NODE* partner, BOX_TEST is_of_use)
     : m_design(KORA_DESIGN::Get()),
       m_lab_mgr(m_design->m_lab_mgr),
       m_atom(atom),
       m_partner(partner),
+      m_is_of_use(std::move(is_of_use)),
       m_max_distance(s_max_distance),
       m_use_convex_hull(s_use_convex_hull) {
     init();
@@ -43,7 +48,6 @@ bool KORA_CLUSTER_GEN::next_loc(int* x, int* y, int* lab) {
         const KORA_CLUSTER_DIST loc = m_locs.top();
         m_locs.pop();
         if (!takes_atoms(loc.lab)) continue;
-        if (!m_use_convex_hull) m_min_distance = std::max(int(loc.dist) - ROUNDING, 0);
         *x = int(loc.x + 0.5);
         *y = int(loc.y + 0.5);
         *lab = loc.lab;
@@ -54,10 +58,18 @@ bool KORA_CLUSTER_GEN::next_loc(int* x, int* y, int* lab) {
 
 // Walks outwards until no LAB farther out can come before the first of those found. False: none is left.
 bool KORA_CLUSTER_GEN::find_next() {
-    while (m_next_ring <= m_last_ring && (m_locs.empty() || m_locs.top().dist + ROUNDING > m_next_ring)) {
-        add_ring(m_next_ring++);
+    while (!m_boxes.empty() && (m_locs.empty() || m_boxes.top().dist <= m_locs.top().dist)) {
+        const BOX_DIST nearest = m_boxes.top();
+        m_boxes.pop();
+        if (!is_worth_asking(nearest) || m_is_of_use(nearest.box)) open_box(nearest.box);
     }
     return !m_locs.empty();
+}
+
+// Next to the atom a box is hardly ever refused, and a tiny one costs as much as its LABs.
+bool KORA_CLUSTER_GEN::is_worth_asking(const BOX_DIST& entry) const {
+    const auto [x1, y1, x2, y2] = entry.box;
+    return m_is_of_use && entry.dist > 0 && (x2 - x1 + 1) * (y2 - y1 + 1) > TINY_BOX_POINTS;
 }
 
 void KORA_CLUSTER_GEN::init() {
@@ -67,8 +79,8 @@ void KORA_CLUSTER_GEN::init() {
     m_region_id = m_design->get_pavrel_id(m_atom);
     if (m_partner && m_design->get_pavrel_id(m_partner) != m_region_id) return;
     get_region_constraint(&m_xmin, &m_ymin, &m_xmax, &m_ymax);
-    m_polygons[0] = get_region_polygon(m_atom);
-    m_polygons[1] = get_region_polygon(m_partner);
+    m_polygons[0] = KORA_DUP_UTIL::get_region_polygon(m_atom);
+    m_polygons[1] = KORA_DUP_UTIL::get_region_polygon(m_partner);
 
     if (m_use_convex_hull) {
         add_labs_by_hull();
@@ -78,19 +90,29 @@ void KORA_CLUSTER_GEN::init() {
     } else {
         int nx = 0, ny = 0;
         m_design->get_nx_and_ny(&nx, &ny);
-        m_last_ring = std::min(m_max_distance, nx + ny) + ROUNDING;
+        const int reach = std::clamp(m_max_distance, 0, nx + ny) + 1, x = int(m_src_x), y = int(m_src_y);
+        add_box_if_near({std::max(x - reach, 0), std::max(y - reach, 0), std::min(x + reach, nx - 1),
+                         std::min(y + reach, ny - 1)});
     }
 }
 
-void KORA_CLUSTER_GEN::add_ring(int radius) {
-    const auto add_lab_at = [this](int dx, int dy) {
-        const float x = std::round(m_src_x) + float(dx), y = std::round(m_src_y) + float(dy);
-        if (x >= 0 && y >= 0) add_lab_if_near(m_lab_mgr->fetch_lab_id_at_location(x, y, 0));
-    };
-    for (int dx = -radius; dx <= radius; ++dx) {
-        const int dy = radius - std::abs(dx);
-        add_lab_at(dx, dy);
-        if (dy != 0) add_lab_at(dx, -dy);
+void KORA_CLUSTER_GEN::add_box_if_near(const BOX& box) {
+    const float dist =
+        get_distance(m_src_x, box.x1, box.x2) + get_distance(m_src_y, box.y1, box.y2) - ROUNDING;
+    if (dist <= float(m_max_distance)) m_boxes.push({box, dist});
+}
+
+// Halves it across its longer side, until it is one point.
+void KORA_CLUSTER_GEN::open_box(const BOX& box) {
+    const auto [x1, y1, x2, y2] = box;
+    if (x2 - x1 > y2 - y1) {
+        add_box_if_near({x1, y1, (x1 + x2) / 2, y2});
+        add_box_if_near({(x1 + x2) / 2 + 1, y1, x2, y2});
+    } else if (y2 > y1) {
+        add_box_if_near({x1, y1, x2, (y1 + y2) / 2});
+        add_box_if_near({x1, (y1 + y2) / 2 + 1, x2, y2});
+    } else {
+        add_lab_if_near(m_lab_mgr->fetch_lab_id_at_location(float(x1), float(y1), 0));
     }
 }
 
@@ -124,22 +146,15 @@ void KORA_CLUSTER_GEN::get_region_constraint(int* xmin, int* ymin, int* xmax, in
     if (y2 != -1 && (*ymax == -1 || y2 < *ymax)) *ymax = y2;
 }
 
-const FMAIN_SNIPA_REGION* KORA_CLUSTER_GEN::get_region_polygon(CDB_ATOM_NODE* atom) const {
-    if (!atom) return nullptr;
-    FMAIN_FLOATING_CONSTRAINT lock;
-    m_design->m_fitcc_design->get_atom_location_constraint(atom->get_id())
-        .get_floating_constraint(FMAIN_IN_FORCE, &lock);
-    const FMAIN_SNIPA_REGION_LIST* regions = m_design->m_fitcc_env->get_snipa_region_list();
-    if (!lock.has_constraint() || regions->is_floating(lock.get_pavrel_id())) return nullptr;
-    const FMAIN_SNIPA_REGION* region = regions->get_xr(lock.get_pavrel_id());
-    return region && region->get_shapes().size() != 1 ? region : nullptr;
-}
-
 bool KORA_CLUSTER_GEN::is_in_region(int x, int y) const {
     if (x < m_xmin || y < m_ymin || (m_xmax != -1 && x > m_xmax) || (m_ymax != -1 && y > m_ymax))
         return false;
-    return std::ranges::all_of(
-        m_polygons, [&](const FMAIN_SNIPA_REGION* polygon) { return !polygon || polygon->contains(x, y); });
+    const auto has_point = [&](const BOX& box) {
+        return box.x1 <= x && x <= box.x2 && box.y1 <= y && y <= box.y2;
+    };
+    return std::ranges::all_of(m_polygons, [&](const std::vector<BOX>* polygon) {
+        return !polygon || std::ranges::any_of(*polygon, has_point);
+    });
 }
 
 bool KORA_CLUSTER_GEN::takes_atoms(int lab) const {

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <functional>
 #include <queue>
 #include <vector>
 
+#include "ktl/ktl_bbox_2d.h"
+
 class CDB_ATOM_NODE;
-class FMAIN_SNIPA_REGION;
 class KORA_DESIGN;
 class KORA_LABMGR_INTERFACE;
 
@@ -14,11 +16,14 @@ class KORA_LABMGR_INTERFACE;
 // It looks no farther than it is asked, so no atom may move while it lives.
 class KORA_CLUSTER_GEN {
 public:
-    KORA_CLUSTER_GEN(CDB_ATOM_NODE* atom, CDB_ATOM_NODE* partner);  // `partner`, if any, goes along
+    using BOX = KTL::BBOX_2D<int>;  // of grid points
+    using BOX_TEST = std::function<bool(const BOX&)>;
+
+    // `partner`, if any, goes along. LABs in a box that `is_of_use` refuses may be left out; it is asked as late
+    // as the order allows, so it may grow stricter with each LAB given.
+    KORA_CLUSTER_GEN(CDB_ATOM_NODE* atom, CDB_ATOM_NODE* partner, BOX_TEST is_of_use = nullptr);
 
     bool next_loc(int* x, int* y, int* lab);  // false at the end
-    // Neither the LAB given last nor any to come is fewer grid steps from the atom.
-    int get_min_distance() const { return m_min_distance; }
 
 private:
     struct KORA_CLUSTER_DIST {
@@ -30,16 +35,25 @@ private:
             return dist != other.dist ? dist > other.dist : lab > other.lab;
         }
     };
+    struct BOX_DIST {
+        BOX box;
+        float dist;  // no LAB in it is nearer
+
+        bool operator>(const BOX_DIST& other) const { return dist > other.dist; }
+    };
+    template <typename T>
+    using NEAREST_FIRST = std::priority_queue<T, std::vector<T>, std::greater<>>;
 
     void init();
     bool find_next();
-    void add_ring(int radius);
+    bool is_worth_asking(const BOX_DIST& entry) const;
+    void add_box_if_near(const BOX& box);
+    void open_box(const BOX& box);
     void add_lab_if_near(int lab);
     void add_labs_by_hull();
 
     // Where the atoms may be.
     void get_region_constraint(int* xmin, int* ymin, int* xmax, int* ymax) const;
-    const FMAIN_SNIPA_REGION* get_region_polygon(CDB_ATOM_NODE* atom) const;  // null: the box says all
     bool is_in_region(int x, int y) const;
 
     // What a LAB may hold.
@@ -51,6 +65,7 @@ private:
     KORA_LABMGR_INTERFACE* m_lab_mgr;
     CDB_ATOM_NODE* m_atom;
     CDB_ATOM_NODE* m_partner;
+    BOX_TEST m_is_of_use;
     int m_max_distance;
     bool m_use_convex_hull;
 
@@ -58,11 +73,9 @@ private:
     float m_src_x = -1, m_src_y = -1;
     int m_region_id = -1;                                    // of the lock of both atoms
     int m_xmin = -1, m_ymin = -1, m_xmax = -1, m_ymax = -1;  // -1: no limit
-    const FMAIN_SNIPA_REGION* m_polygons[2] = {};
+    const std::vector<BOX>* m_polygons[2] = {};              // null: the limits say all
 
-    // Found, but neither tested for their contents nor given out yet; the first on top.
-    std::priority_queue<KORA_CLUSTER_DIST, std::vector<KORA_CLUSTER_DIST>, std::greater<>> m_locs;
-    int m_next_ring = 0;  // the rings of grid points around the atom that are yet to be looked at
-    int m_last_ring = -1;
-    int m_min_distance = 0;
+    NEAREST_FIRST<KORA_CLUSTER_DIST>
+        m_locs;                       // found, but neither tested for their contents nor given out yet
+    NEAREST_FIRST<BOX_DIST> m_boxes;  // yet to be looked into
 };

@@ -79,6 +79,7 @@ void KORA_LOC_EVAL::add_edge(EDGES& edges, CDB_ATOM_ITERM* iterm, CDB_ATOM_NODE*
     const int margin = m_tdb->get_min_margin(iterm, *m_wns_map);
     if (margin == INT_MAX) return;
     far_end.lab = m_design->get_real_lab_id(far_atom, &far_end.ale, nullptr);
+    m_design->get_lab_location(far_end.lab, &far_end.x, &far_end.y);  // from where its delays are estimated
     edges.push_back({iterm, margin, 0, far_end});
 }
 
@@ -110,7 +111,7 @@ void KORA_LOC_EVAL::init_margin() {
 
 void KORA_LOC_EVAL::set_orig_margin(int margin) {
     m_orig_margin = margin;
-    m_best_margins = {margin, margin};
+    m_move_demand = m_dup_demand = DEMAND(margin);
 }
 
 void KORA_LOC_EVAL::compute_potential() {
@@ -147,24 +148,18 @@ int KORA_LOC_EVAL::get_delay(const PLACE& from, const PLACE& to, CDB_ATOM_ITERM*
     return m_tdb->get_fdi_delay2(hint, m_tdb->get_tdb_node_from_iterm(load));
 }
 
-// With the driver `beyond` steps or more from the place. Delays grow with length, and of all connections of one
-// length none is faster than both that along a row and that along a column.
-int KORA_LOC_EVAL::get_least_delay(const KORA_EDGE& edge, const PLACE& place) const {
-    const PLACE end{edge.far_end.x, edge.far_end.y};
-    const int length = std::max(place.beyond - std::abs(end.x - place.x) - std::abs(end.y - place.y), 0);
-    return std::min(get_delay(end, {end.x + length, end.y}, edge.iterm),
-                    get_delay(end, {end.x, end.y + length}, edge.iterm));
+// No connection gets faster by spanning more columns or rows.
+KORA_LOC_EVAL::PLACE KORA_LOC_EVAL::PLACE::get_nearest_to(const PLACE& end) const {
+    return {std::clamp(end.x, x, x + dx), std::clamp(end.y, y, y + dy), lab, ale};
 }
 
 int KORA_LOC_EVAL::get_fanin_delta(const KORA_EDGE& edge, const PLACE& place) const {
-    return (place.beyond ? get_least_delay(edge, place) : get_delay(edge.far_end, place, edge.iterm)) -
-           edge.delay;
+    return get_delay(edge.far_end, place.get_nearest_to(edge.far_end), edge.iterm) - edge.delay;
 }
 
 int KORA_LOC_EVAL::get_fanout_delta(const KORA_EDGE& edge, const PLACE& place) const {
     if (edge.fixed) return 0;
-    return (place.beyond ? get_least_delay(edge, place) : get_delay(place, edge.far_end, edge.iterm)) -
-           edge.delay;
+    return get_delay(place.get_nearest_to(edge.far_end), edge.far_end, edge.iterm) - edge.delay;
 }
 
 bool KORA_LOC_EVAL::eval_loc(const PLACE& place, MARGINS& margins) const {
@@ -249,7 +244,8 @@ std::span<const KORA_LOC_EVAL::KORA_EDGE> KORA_LOC_EVAL::get_scored_fanout() con
 }
 
 bool KORA_LOC_EVAL::check_ok(const MARGINS& margins) const {
-    return (!m_no_move && margins.move > m_orig_margin) || (!m_no_dup && margins.dup > m_orig_margin);
+    return (!m_no_move && m_move_demand.is_met_by(margins.move)) ||
+           (!m_no_dup && m_dup_demand.is_met_by(margins.dup));
 }
 
 void KORA_LOC_EVAL::check(CDB_ATOM_NODE* placed) const {

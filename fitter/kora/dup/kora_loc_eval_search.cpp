@@ -43,16 +43,16 @@ void KORA_LOC_EVAL::process_dup_loads(const std::vector<CDB_ATOM_ITERM*>& dup_lo
     for (KORA_EDGE& edge : m_fanout) edge.dup_load = loads.contains(edge.iterm);
 }
 
-// Outwards from the driver, for as long as a place farther out could be recorded.
+// Outwards from the driver, past all boxes in which no place could be recorded.
 void KORA_LOC_EVAL::eval_labs(const KORA_LOC_EVAL* partner, const SKIP_LABS* skip_labs) {
-    KORA_CLUSTER_GEN labs(m_atom, partner ? partner->m_atom : nullptr);
-    PLACE rest = get_place(m_atom);
-    m_design->get_lab_location(rest.lab, &rest.x, &rest.y);
+    const auto is_of_use = [this, partner](const KORA_CLUSTER_GEN::BOX& box) {
+        if (m_tdb->has_fdi()) return true;  // delays set by hand need not grow with length
+        MARGINS at_best;
+        return may_gain({.x = box.x1, .y = box.y1, .dx = box.x2 - box.x1, .dy = box.y2 - box.y1}, partner,
+                        at_best);
+    };
+    KORA_CLUSTER_GEN labs(m_atom, partner ? partner->m_atom : nullptr, is_of_use);
     for (PLACE place; labs.next_loc(&place.x, &place.y, &place.lab);) {
-        if (labs.get_min_distance() > rest.beyond && !m_tdb->has_fdi()) {
-            rest.beyond = labs.get_min_distance();
-            if (MARGINS at_best; !may_gain(rest, partner, at_best)) return;
-        }
         if (!skip_labs || !skip_labs->contains(place.lab)) eval(place, partner);
     }
 }
@@ -74,24 +74,23 @@ void KORA_LOC_EVAL::eval(const PLACE& place, const KORA_LOC_EVAL* partner) {
 }
 
 void KORA_LOC_EVAL::record(bool dup, const PLACE& place, int margin) {
-    if (margin <= m_orig_margin) return;
+    DEMAND& demand = dup ? m_dup_demand : m_move_demand;
+    if (!demand.is_met_by(margin)) return;
     m_best.push_back({dup, place.lab, margin, place.x, place.y, int(m_best.size())});
-    raise_demand(margin);
-    int& best_margin = dup ? m_best_margins.dup : m_best_margins.move;
-    if (margin <= best_margin) return;
-    best_margin = margin;
-    if (!m_verbose) return;
+    const bool is_best = demand.note(margin, m_max_count);
+    if (!is_best || !m_verbose) return;
     kora_msg_debug(
         dup ? "NEW BEST DUP [%d,%d] cl: %d  margin: %+d" : "NEW BEST MOVE [%d,%d] cl: %d  margin: %+d",
         place.x, place.y, place.lab, margin);
 }
 
-// Once there are enough places, another must beat the last of them.
-void KORA_LOC_EVAL::raise_demand(int recorded_margin) {
-    if (m_max_count == INT_MAX) return;
-    m_top_margins.push(recorded_margin);
-    if (int(m_top_margins.size()) > std::max(m_max_count, 1)) m_top_margins.pop();
-    if (int(m_top_margins.size()) >= m_max_count) m_orig_margin = m_top_margins.top();
+bool KORA_LOC_EVAL::DEMAND::note(int margin, int max_count) {
+    m_top_margins.push(margin);
+    if (int(m_top_margins.size()) > std::max(max_count, 1)) m_top_margins.pop();
+    if (int(m_top_margins.size()) >= max_count) m_margin = m_top_margins.top();
+    if (margin <= m_best) return false;
+    m_best = margin;
+    return true;
 }
 
 const KORA_LOC_SOLN* KORA_LOC_EVAL::find_best(bool dup) const {
@@ -123,7 +122,7 @@ void KORA_LOC_EVAL::eval_regpack_int(CDB_ATOM_OTERM* partner_oterm, CDB_ATOM_ITE
     KORA_LOC_EVAL partner(partner_oterm, *m_wns_map, /*no_dup=*/true, /*verbose=*/false);
     partner.set_orig_margin(m_orig_margin);
     m_no_dup = true;
-    m_best_margins.move = m_orig_margin;
+    m_move_demand = DEMAND(m_orig_margin);
     fix_edge(link);
     partner.fix_edge(link);
     eval_labs(&partner, skip_labs);

@@ -61,8 +61,7 @@ void KORA_MDUP::generate_solutions(KORA_APPLY* apply, KORA_APPLY_DRIVER* driver,
 
     LOADS dup_loads, local_loads;
     if (eval.wants_dup()) get_dup_loads(oterm, crit, dup_loads, local_loads, apply->m_wns_map);
-    // Not beside a copy, which has a margin of its own to beat.
-    if (dup_loads.empty()) eval.want_only_best(1);
+    eval.want_only_best(1);
     const PARTNER partner = get_partner(atom);
     // The search for a pair drops all that this one finds, so with a partner it only serves the copy.
     if (!partner.oterm || !dup_loads.empty()) eval.eval_locs(crit, &dup_loads, m_mode, nullptr);

@@ -46,9 +46,8 @@ public:
 
     // Before the search.
     void set_orig_margin(int margin);  // the margin to beat
-    void want_only_best(int count) {
-        m_max_count = count;
-    }                            // places that can't be among them may be left out
+    // Places that can't be among so many best ones of their kind, moves or copies, may be left out.
+    void want_only_best(int count) { m_max_count = count; }
     void tweak_input_margins();  // all sources are registers, and will follow the driver
     void score_all_fanout() { m_high_fanout = false; }
     bool wants_dup() const { return !m_no_dup; }
@@ -71,7 +70,9 @@ private:
     struct PLACE {
         int x = -1, y = -1;
         int lab = -1, ale = -1;
-        int beyond = 0;  // not 0: stands for the best that any place so far from this one could give
+        int dx = 0, dy = 0;  // not 0: stands for the best that any point up to (x + dx, y + dy) could give
+
+        PLACE get_nearest_to(const PLACE& end) const;
     };
     // A constrained connection of the driver.
     struct KORA_EDGE {
@@ -87,6 +88,18 @@ private:
         int dup = INT_MAX;
         int move = INT_MAX;
     };
+    // What a place must beat to be recorded: at first the present one, later the last of enough good ones.
+    class DEMAND {
+    public:
+        explicit DEMAND(int margin = INT_MAX) : m_margin(margin), m_best(margin) {}
+        bool is_met_by(int margin) const { return margin > m_margin; }
+        bool note(int margin, int max_count);  // of a recorded place; true: the best so far
+
+    private:
+        int m_margin;
+        int m_best;
+        std::priority_queue<int, std::vector<int>, std::greater<>> m_top_margins;  // at most max_count
+    };
 
     // The present state.
     void get_fanin_edges();
@@ -101,7 +114,6 @@ private:
 
     // Delays, and how much they grow with the driver at another place.
     int get_delay(const PLACE& from, const PLACE& to, CDB_ATOM_ITERM* load) const;
-    int get_least_delay(const KORA_EDGE& edge, const PLACE& place) const;
     int get_fanin_delta(const KORA_EDGE& edge, const PLACE& place) const;
     int get_fanout_delta(const KORA_EDGE& edge, const PLACE& place) const;
 
@@ -125,7 +137,6 @@ private:
     void eval_regpack_int(CDB_ATOM_OTERM* partner_oterm, CDB_ATOM_ITERM* link, const SKIP_LABS* skip_labs);
     void fix_edge(const CDB_ATOM_ITERM* link);
     void record(bool dup, const PLACE& place, int margin);
-    void raise_demand(int recorded_margin);
 
     void check_edge(CDB_ATOM_ITERM* iterm, int delta, int margin) const;
 
@@ -138,12 +149,10 @@ private:
     EDGES m_fanin;  // both most critical first
     EDGES m_fanout;
     int m_potential = 0;
-    int m_orig_margin = INT_MAX;       // what a place must beat
+    int m_orig_margin = INT_MAX;       // of the present place
     int m_min_fanin_margin = INT_MAX;  // before any tweak
-    MARGINS m_best_margins;            // of those recorded
-
+    DEMAND m_move_demand, m_dup_demand;
     int m_max_count = INT_MAX;
-    std::priority_queue<int, std::vector<int>, std::greater<>> m_top_margins;  // of at most so many places
 
     bool m_high_fanout = false;  // only the loads up to the following margin are scored
     long long m_hf_margin_limit = 0;

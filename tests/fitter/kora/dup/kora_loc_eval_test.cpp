@@ -110,7 +110,7 @@ TEST(LocEval, PredictsTheMarginOfAPairFromEitherSide) {
 }
 
 // A single delay set by hand, between points that don't exist, makes the search look at every LAB.
-TEST(LocEval, EndingTheSearchEarlyLosesNothing) {
+TEST(LocEval, PassingOverBoxesLosesNothing) {
     ATOM_DESIGN d;
     make_atom_sample(d, 2000, 5);
     d.begin_stage(KORA_POST_QUENCH);
@@ -124,7 +124,8 @@ TEST(LocEval, EndingTheSearchEarlyLosesNothing) {
             const bool for_room = atom->get_id() % 2;
             KORA_LOC_EVAL eval(driver, wns, /*no_dup=*/for_room, /*verbose=*/false);
             if (for_room) eval.set_orig_margin(-1);
-            if (for_room && wants_few) eval.want_only_best(7);
+            const int count = std::array{1, 7, INT_MAX, 2, 1}[atom->get_id() % 5];
+            if (wants_few) eval.want_only_best(count);
             const std::vector dup_loads = {driver->get_first_fanout(CDB_TRAVERSE::FLAT)};
             CDB_ATOM_OTERM* lut = nullptr;
             if (CDB_ATOM_ITERM* link = nullptr; session.timing()->is_ff_regpacked(atom, &lut, &link)) {
@@ -133,9 +134,11 @@ TEST(LocEval, EndingTheSearchEarlyLosesNothing) {
                 eval.eval_locs(nullptr, &dup_loads, KORA_MOVE_OR_DUP, nullptr);
             }
             std::sort(eval.m_best.begin(), eval.m_best.end());
-            if (for_room && eval.m_best.size() > 7) eval.m_best.resize(7);
-            for (const KORA_LOC_SOLN& loc : eval.m_best)
-                found.emplace_back(atom->get_id(), loc.dup, loc.lab, loc.margin);
+            int taken[2] = {};  // moves and copies
+            for (const KORA_LOC_SOLN& loc : eval.m_best) {
+                if (taken[loc.dup]++ < count)
+                    found.emplace_back(atom->get_id(), loc.dup, loc.lab, loc.margin);
+            }
         }
         return found;
     };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "fitter/kora/h/kora_grid_point.h"
 #include "host/atoms/cdb_lutmask.h"
 
 namespace {
@@ -102,12 +103,8 @@ void KORA_RTM_EDITOR::PlaceTable(CDB_ATOM_NODE* lut, const PLACE& place) {
 }
 
 void KORA_RTM_EDITOR::SetPoint(CDB_ATOM_NODE* atom, PLACE place) {
-    int x_min, y_min, x_max, y_max;
-    if (m_context.design->get_atom_location_constraint(atom, &x_min, &y_min, &x_max, &y_max)) {
-        place.x = std::clamp(place.x, x_min, x_max);
-        place.y = std::clamp(place.y, y_min, y_max);
-    }
-    m_context.design->set_atom_location(atom, place.x, place.y, /*force=*/false);
+    const KORA_GRID_POINT point = kora_get_nearest_allowed(atom, {place.x, place.y});
+    m_context.design->set_atom_location(atom, point.x, point.y, /*force=*/false);
 }
 
 CDB_ATOM_NODE* KORA_RTM_EDITOR::CreateTable(CDB_ATOM_NODE* tmpl, const char* name, const CDB_LUTMASK& mask) {

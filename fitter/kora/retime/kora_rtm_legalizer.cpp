@@ -38,9 +38,9 @@ KORA_RTM_EDITOR::PLACE KORA_RTM_LEGALIZER::GetBackwardPlace(CDB_ATOM_OTERM* src,
 
     const KORA_RTM_EDITOR::PLACE there = m_editor.GetPlace(driver);
     const int distance = std::abs(there.x - here.x) + std::abs(there.y - here.y);
-    const int reach = m_context.settings.wire_distance;
-    if (IsCell(driver) && distance <= std::max(reach, 0)) return there;
-    if (!IsCell(driver) && distance <= std::max(2 * reach, 0)) return here;
+    const std::int64_t reach = std::max(m_context.settings.wire_distance, -1);  // -1: none of the way
+    if (IsCell(driver) && distance <= std::max<std::int64_t>(reach, 0)) return there;
+    if (!IsCell(driver) && distance <= std::max<std::int64_t>(2 * reach, 0)) return here;
     const float t = float((reach + 1.0) / distance);
     return {int(float(here.x) * (1 - t) + float(there.x) * t),
             int(float(here.y) * (1 - t) + float(there.y) * t)};

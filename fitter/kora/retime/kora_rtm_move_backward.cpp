@@ -114,6 +114,8 @@ bool KORA_RTM_MOVE::MoveBack(const BACK_STEP& step, KORA_RTM_CHAIN_VALUES& chain
     // An output that reaches an input without effect, or two registers of a chain, can't be made plain.
     if (step.flop ? !FeedsOnly(step.out, GetDataIn(step.flop->m_atom)) : HasLoads(step.out)) return false;
     if (step.flop && !step.flop->pins().MovesWith(step.tmpl->pins())) return false;
+    // The cell takes over the register's loads, and unlike a register it glitches.
+    if (step.flop && ReachesAsyncInput(step.flop->m_q)) return false;
 
     KORA_RTM_POWER_UP power_up(m_context, m_state, m_editor);
     KORA_RTM_ITERMS inverter_set;

@@ -1,5 +1,7 @@
 #include "fitter/kora/h/kora_grid_point.h"
 
+#include <algorithm>
+
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_tdb_api.h"
 #include "host/fitter/fitcc_design.h"
@@ -20,6 +22,25 @@ std::optional<KORA_GRID_POINT> kora_get_grid_point(const CDB_ATOM_NODE* atom) {
 
 bool kora_may_be_at(const CDB_ATOM_NODE* atom, KORA_GRID_POINT point) {
     return KORA_DESIGN::Get()->m_fitcc_design->may_be_at(int(atom->get_id()), point.x, point.y);
+}
+
+KORA_GRID_POINT kora_get_nearest_allowed(CDB_ATOM_NODE* atom, KORA_GRID_POINT point) {
+    KORA_GRID_POINT low, high;
+    if (!KORA_DESIGN::Get()->get_atom_location_constraint(atom, &low.x, &low.y, &high.x, &high.y))
+        return point;
+    const KORA_GRID_POINT in_bounds = {std::min(std::max(point.x, low.x), high.x),
+                                       std::min(std::max(point.y, low.y), high.y)};
+    if (kora_may_be_at(atom, in_bounds)) return in_bounds;
+
+    // A region of several rectangles does not fill its bounds.
+    std::optional<KORA_GRID_POINT> best;
+    for (KORA_GRID_POINT at = low; at.x <= high.x; ++at.x) {
+        for (at.y = low.y; at.y <= high.y; ++at.y) {
+            if ((!best || at.distance_to(point) < best->distance_to(point)) && kora_may_be_at(atom, at))
+                best = at;
+        }
+    }
+    return best.value_or(point);
 }
 
 int kora_estimate_delay(KORA_GRID_POINT from, KORA_GRID_POINT to, CDB_ATOM_ITERM* load) {

@@ -4,7 +4,10 @@
 #include <filesystem>
 #include <random>
 
+#include "fitter/kora/h/kora_grid_point.h"
 #include "host/common/khd.h"
+#include "host/fitter/fitcc_design.h"
+#include "host/fitter/fitcc_env.h"
 #include "tests/fitter/kora/retime/retiming.h"
 #include "tests/fitter/kora/support/kora_snapshot.h"
 #include "tests/restart_with_settings.h"
@@ -297,6 +300,19 @@ TEST(Moves, SayWhyTheyAreRefusedAndLeaveNoTrace) {
          [](SCENE& d) {
              return d.before("A & B", {{d.clk, OPEN, OPEN, OPEN, HIGH, d.c}});
          }},
+        {"Could not move the flop backwards.", BACKWARD,  // the table's glitches would be clock edges
+         [](SCENE& d) {
+             CDB_ATOM_NODE* cell = d.before("A & B", {{d.clk}});
+             d.output("z", d.reg("slow", d.c, {d.find("r0")}));
+             return cell;
+         }},
+        {"Could not move the flop backwards.", BACKWARD,  // or would clear a register
+         [](SCENE& d) {
+             CDB_ATOM_NODE* cell = d.before("A & B", {{d.clk}});
+             const ATOM_SIGNAL reset = d.lut("reset", "A | B", {d.find("r0"), d.e});
+             d.output("z", d.reg("cleared", d.c, {d.clk, OPEN, reset}));
+             return cell;
+         }},
         {"Flops at fanout of carry-chain cannot be merged", BACKWARD,
          changed_adder([](SCENE& d) { d.connect(d.find("rs[1]"), DB_ACLR, d.c); })},
     };
@@ -532,12 +548,13 @@ TEST(Moves, PutRegistersBetweenCellAndDriver) {
         const char* along_wire;
         bool driver_is_cell;
         int distance, expected;  // from the cell
+        const char* reach = "";
     } rows[] = {
         {"off", true, 30, 30}, {"off", false, 30, 0}, {"on", true, 5, 5},   {"on", true, 12, 9},
-        {"on", true, 30, 9},   {"on", false, 12, 0},  {"on", false, 30, 9},
+        {"on", true, 30, 9},   {"on", false, 12, 0},  {"on", false, 30, 9}, {"on", true, 30, 0, "-100"},
     };
     for (const auto& row : rows) {
-        set({{"kora_retime_along_wire", row.along_wire}});
+        set({{"kora_retime_along_wire", row.along_wire}, {"kora_wire_retime_distant", row.reach}});
         SCENE d;
         d.set_grid(80, 20);
         CDB_ATOM_NODE* cell = d.before("A & B", {{d.clk}});
@@ -563,6 +580,23 @@ TEST(Moves, KeepNewRegistersInTheRegionOfTheOld) {
         EXPECT_EQ(r.forward(cell), stage == KORA_POST_APL_BLE);  // later it would join the cell in its LAB
         EXPECT_EQ(r.find_fault(), "");
     }
+}
+
+TEST(Moves, KeepNewRegistersOutOfTheEmptyCornerOfARegion) {
+    SCENE d;
+    d.set_grid(30, 30);
+    CDB_ATOM_NODE* cell = d.behind("A & B", {d.clk}, {d.clk});
+    d.place(cell, 20, 20);
+    RETIMING_MOVES r(d);
+    FITCC_ENV::s_env->get_snipa_region_list()->add_region(0, {{1, 1, 10, 2}, {1, 1, 2, 12}},
+                                                          /*floating=*/false);
+    for (const char* name : {"ra", "rb"}) {
+        FITCC_ENV::s_env->get_design()->add_atom_location_constraint(
+            d.find(name)->get_id(), {FMAIN_FLOATING_CONSTRAINT(0), FMAIN_REGION_LOCK}, FMAIN_REGION_LOCK);
+    }
+    ASSERT_TRUE(r.forward(cell));
+    EXPECT_EQ(kora_get_placement(r.atoms_named("RTM").at(0)), (KORA_GRID_POINT{2, 12}));
+    EXPECT_EQ(r.find_fault(), "");
 }
 
 TEST(Moves, CopyARegisterThatIsTooFarAwayToBeShared) {

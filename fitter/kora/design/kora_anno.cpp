@@ -118,6 +118,8 @@ KORA_ANNO::KORA_ANNO(KORA_STRATEGY_TYPE stage)
     } else if (stage == KORA_POST_APL_BLE && is_zandor_group) {
         m_preserve_tepa = cfg_is_on("kora_anno_pre_apl_preserve_tepa", false);
     }
+    // Routed wires differ in rise and fall, whether or not there is a model to estimate them.
+    m_anno_rf = SNAPBUILD_OP::is_recompile_place_fixup_kora();
     if (!cfg_is_on("kora_pti_dem", true)) return;
 
     m_pti_dem = PTI_DEM::get_instance(cmp, 0);
@@ -128,7 +130,6 @@ KORA_ANNO::KORA_ANNO(KORA_STRATEGY_TYPE stage)
     m_anno_use_min_delta = cfg_is_on("kora_anno_use_min_delta", true);
     m_anno_4_delays = false;
     m_use_curr_anno = true;
-    m_anno_rf = true;
 }
 
 KORA_ANNO::~KORA_ANNO() = default;

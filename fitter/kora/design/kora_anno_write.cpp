@@ -91,8 +91,8 @@ void KORA_ANNO::annotate_edge_delays(CDB_ATOM_NODE* atom) {
 // In current-annotation mode the edges keep their delays, and how far these lie from the estimates is
 // noted instead.
 void KORA_ANNO::annotate_edge_delays() {
-    const bool is_place_fixup = KORA_DESIGN::Get()->m_is_place_fixup;
-    if (is_place_fixup && !m_anno_rf) return;  // before placement, estimates say nothing about real delays
+    // Before placement there are no real delays to start from, in place-fixup either.
+    const bool is_place_fixup = KORA_DESIGN::Get()->m_is_place_fixup && m_anno_rf;
     int count = 0;
     for (unsigned id = 0; id < m_tdb_netlist->get_edge_count(); ++id) {
         TDB_EDGE* edge = m_tdb_netlist->get_edge(id);

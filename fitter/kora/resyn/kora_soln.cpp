@@ -211,6 +211,7 @@ void KORA_SOLN::tweak_iterm_deltas(CDB_ATOM_ITERM* iterm, int ic_rise, int ic_fa
     TDB_NODE* node = m_tdb_api->get_tdb_node_from_iterm(iterm);  // none yet in taint mode
     KORA_DELAY_HINT hint{.iterm = iterm};
     if (!node || !source || !source->get_my_node()->get_eplace_location(&hint.x1, &hint.y1)) return;
+    if (KORA_DESIGN::Get()->m_strategy == KORA_PRE_APL_BLE) return;  // new cells have no place, and no deltas
     kora_require(m_root_node->get_eplace_location(&hint.x2, &hint.y2), "ok");
 
     const bool is_same_place = hint.x1 == hint.x2 && hint.y1 == hint.y2;

@@ -266,6 +266,16 @@ TEST_F(KORA_ANNO_TEST, edits_of_a_routed_design_start_from_its_real_delays) {
               (KORA_TDB_4_DELAY{30, 500 - estimate, 40, 450 - estimate}));
 }
 
+TEST_F(KORA_ANNO_TEST, a_routed_design_keeps_rise_and_fall_apart_without_a_model_too) {
+    cfg_set_value("kora_pti_dem", "off");
+    SNAPBUILD_OP::set_place_fixup(true);
+    begin(KORA_POST_APL_BLE);
+    TDB_NODE* node = timing()->get_tdb_node_from_iterm(in(m_far));
+    timing()->set_annotation_delta(node, 30, 20, false);
+    EXPECT_EQ(timing()->get_full_annotation_delta(node), (KORA_TDB_4_DELAY{30, 0, 20, 0}));
+    cfg_set_value("kora_pti_dem", "");
+}
+
 TEST_F(KORA_ANNO_TEST, what_a_routed_design_cannot_estimate_keeps_its_delay) {
     const KORA_TDB_4_DELAY real = {77, 77, 77, 77};
     SNAPBUILD_OP::set_place_fixup(true);
@@ -282,6 +292,15 @@ TEST_F(KORA_ANNO_TEST, what_a_routed_design_cannot_estimate_keeps_its_delay) {
     timing()->full_update_timing(true);
     timing()->annotate_edge_delays(m_far);
     EXPECT_EQ(delays(m_far), real);
+}
+
+// Else an edit that is undone would leave other delays than it found.
+TEST_F(KORA_ANNO_TEST, before_placement_a_stage_begins_with_the_estimates_in_place_fixup_too) {
+    SNAPBUILD_OP::set_place_fixup(true);
+    begin(KORA_PRE_APL_BLE);
+    const KORA_TDB_4_DELAY at_first = delays(m_far);
+    timing()->annotate_edge_delays(m_far);
+    EXPECT_EQ(delays(m_far), at_first);
 }
 
 TEST_F(KORA_ANNO_TEST, an_ordinary_run_keeps_no_differences) {

@@ -370,6 +370,15 @@ TEST_F(KORA_RES_TEST, in_a_routed_design_the_new_wires_get_the_delays_of_the_old
     SNAPBUILD_OP::set_place_fixup(false);
 }
 
+TEST_F(KORA_RES_TEST, in_place_fixup_a_cone_needs_no_place_before_the_placement) {
+    SNAPBUILD_OP::set_place_fixup(true);
+    begin(KORA_PRE_APL_BLE);
+    root->set_placement(-1, -1);  // as a table that retiming has made
+    EXPECT_TRUE(apply(KORA_RES(-1, false), root));
+    end();
+    SNAPBUILD_OP::set_place_fixup(false);
+}
+
 struct DELAY_SOURCE {
     const char* name;
     std::vector<std::pair<const char*, const char*>> settings;

@@ -5,6 +5,7 @@
 #include "host/atoms/cdb_atom_parameters.h"
 #include "host/atoms/cdb_lutmask.h"
 #include "host/common/hdb.h"
+#include "ktl/ktl_bool_vector.h"
 
 using PARAMETERS = CDB_ATOM_PARAMETERS;
 
@@ -151,19 +152,55 @@ const void* cut_get_atom_latch_info(const CDB_ATOM_NODE* atom) {
     return nullptr;
 }
 
-void CUT_PARAMETER_UTIL::get_parameter_list(const CDB_ATOM_NODE* atom, std::list<CUT_ATOM_PARAMETER>* out,
-                                            bool, bool) {
-    if (!atom->is_lcell_comb()) return;
-    CUT_ATOM_PARAMETER mask;
-    mask.name = WYS_DV_LCELL_LUT_MASK;
-    mask.type = CUT_ATOM_PARAMETER::HEXADECIMAL;
-    mask.string_value = CDB_LUTMASK::get_string_value(atom->get_lutmask(), CDB_LUTMASK::max_num_inputs);
-    out->push_back(mask);
+using PARAMETER_LIST = std::list<CUT_ATOM_PARAMETER>;
 
-    // The modes that change how the mask is read.
-    for (const auto& [bit, name] : {std::pair(CDB_ATOM_BITS_EXTENDED_LUT, "extended_lut"),
-                                    std::pair(CDB_ATOM_BITS_SHARED_ARITH, "shared_arith")}) {
-        if (atom->test_bit(bit))
-            out->push_back({.name = name, .type = CUT_ATOM_PARAMETER::STRING, .string_value = "on"});
-    }
+static void add_switch(PARAMETER_LIST& list, const char* name, bool is_on) {
+    if (is_on) list.push_back({.name = name, .type = CUT_ATOM_PARAMETER::STRING, .string_value = "on"});
+}
+
+static void add_number(PARAMETER_LIST& list, const std::string& name, int value) {
+    list.push_back({.name = name, .int_value = value, .string_value = ""});
+}
+
+static void add_lut_parameters(PARAMETER_LIST& list, const CDB_ATOM_NODE* lut) {
+    list.push_back(
+        {.name = WYS_DV_LCELL_LUT_MASK,
+         .type = CUT_ATOM_PARAMETER::HEXADECIMAL,
+         .string_value = CDB_LUTMASK::get_string_value(lut->get_lutmask(), CDB_LUTMASK::max_num_inputs)});
+    add_switch(list, "extended_lut", lut->test_bit(CDB_ATOM_BITS_EXTENDED_LUT));
+    add_switch(list, "shared_arith", lut->test_bit(CDB_ATOM_BITS_SHARED_ARITH));
+}
+
+// Each register stage in use is listed with the number of its clock.
+static void add_dsp_parameters(PARAMETER_LIST& list, const CDB_ATOM_NODE* mac) {
+    const CUT_MAC_UNIFIED_UTIL util;
+    const auto add_stage = [&](const std::string& stage, CDB_MAC_CLK_ENUM clock) {
+        if (clock != CDB_MAC_CLK_NONE) add_number(list, stage + "_clock", clock - CDB_MAC_CLK_0);
+    };
+    for (const auto& port : mac->get_kind().inputs)
+        add_stage(port.name, util.get_input_port_clock(mac, port.type, 0));
+    add_stage("first_pipeline", util.get_input_port_clock(mac, DB_AX, 1));
+    add_stage("second_pipeline", util.get_input_port_clock(mac, DB_AX, 2));
+    for (const auto& port : mac->get_kind().outputs)
+        add_stage(port.name, util.get_output_port_clock(mac, port.type));
+
+    add_switch(list, "async_clear", util.get_clear_type(mac) == util.ASYNC_CLEAR_TYPE);
+    add_switch(list, "chainout_adder", util.is_chainout_adder_used(mac));
+    add_switch(list, "chainout_accum", util.is_chainout_accum_used(mac));
+    if (const int mode = util.get_basic_mode(mac)) add_number(list, "basic_mode", mode);
+}
+
+static void add_lutram_parameters(PARAMETER_LIST& list, const CDB_ATOM_NODE* lutram) {
+    const KTL_BOOL_VECTOR* contents = cga_current_interface()->get_content_bits(lutram, CGA_LUTRAM_CONTENTS);
+    std::string bits;  // the last word first
+    for (unsigned word = contents ? contents->size() : 0; word-- > 0;)
+        bits += contents->get(word) ? '1' : '0';
+    if (!bits.empty())
+        list.push_back({.name = "contents", .type = CUT_ATOM_PARAMETER::BINARY, .string_value = bits});
+}
+
+void CUT_PARAMETER_UTIL::get_parameter_list(const CDB_ATOM_NODE* atom, PARAMETER_LIST* out, bool, bool) {
+    if (atom->is_lcell_comb()) add_lut_parameters(*out, atom);
+    if (atom->is_mac()) add_dsp_parameters(*out, atom);
+    if (atom->is_lutram()) add_lutram_parameters(*out, atom);
 }

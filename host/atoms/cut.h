@@ -25,7 +25,8 @@ public:
     bool is_output_port_registered(const CDB_ATOM_NODE* mac, DB_OUTPUT_PORT_TYPE port) const;
     void set_output_port_clock(CDB_ATOM_NODE* mac, DB_OUTPUT_PORT_TYPE port, CDB_MAC_CLK_ENUM clock);
 
-    int get_clear_type(const CDB_ATOM_NODE* mac) const;  // 2 = asynchronous, else synchronous
+    static constexpr int ASYNC_CLEAR_TYPE = 2;  // every other is synchronous
+    int get_clear_type(const CDB_ATOM_NODE* mac) const;
     void set_clear_type(CDB_ATOM_NODE* mac, int type);
     int get_basic_mode(const CDB_ATOM_NODE* mac) const;  // 0 = plain, 4 = 18x18 plus 36, 5 = systolic
     void set_basic_mode(CDB_ATOM_NODE* mac, int mode);

@@ -312,9 +312,9 @@ private:
     PINS add_stage(const CDB_ATOM_NODE* atom, CDB_MAC_CLK_ENUM clock, int clear, const PINS& data) {
         if (clock == CDB_MAC_CLK_NONE) return data;
         const int index = clock - CDB_MAC_CLK_0;
-        const CONTROLS controls = {pin(atom, DB_CLOCK, index), pin(atom, DB_ENA, index),
-                                   pin(atom, DB_ACLR, clear),
-                                   CUT_MAC_UNIFIED_UTIL().get_clear_type(atom) == 2};
+        const CONTROLS controls = {
+            pin(atom, DB_CLOCK, index), pin(atom, DB_ENA, index), pin(atom, DB_ACLR, clear),
+            CUT_MAC_UNIFIED_UTIL().get_clear_type(atom) == CUT_MAC_UNIFIED_UTIL::ASYNC_CLEAR_TYPE};
         PINS stored;
         for (const PIN bit : data) {
             if (bit != ZERO) {

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Those without a digit: a name that has one is escaped anyway.
+// Those without a digit, as a name that has one is escaped anyway. The last line is simulators' own.
 constexpr std::string_view KEYWORDS =
     " always and assign automatic begin buf case casex casez cell cmos config deassign default defparam"
     " design disable edge else end endcase endconfig endfunction endgenerate endmodule endprimitive"
@@ -22,7 +22,8 @@ constexpr std::string_view KEYWORDS =
     " module nand negedge nmos nor noshowcancelled not or output parameter pmos posedge primitive pulldown"
     " pullup pulsestyle_ondetect pulsestyle_onevent rcmos real realtime reg release repeat rnmos rpmos rtran"
     " scalared showcancelled signed small specify specparam table task time tran tri triand trior trireg"
-    " unsigned use uwire vectored wait wand while wire wor xnor xor ";
+    " unsigned use uwire vectored wait wand while wire wor xnor xor"
+    " bool logic wone wreal ";
 constexpr std::string_view FIXED_NETS = " gnd vcc unconnected devclrn devpor devoe ";
 
 bool is_among(const std::string& word, std::string_view words) {
@@ -35,13 +36,14 @@ bool needs_escape(const std::string& name) {
            is_among(name, KEYWORDS);
 }
 
-// Escaping changes no name: "\a " is the same as "a".
+// Escaping changes no name: "\a " is the same as "a". Nor does it hide a "`" from the preprocessor.
 bool can_name_port(const std::string& name) {
     const auto is_numbered = [&](std::string_view prefix) {
         return name.starts_with(prefix) && std::isdigit(static_cast<unsigned char>(name[prefix.size()]));
     };
-    return !name.empty() && std::ranges::all_of(name, [](unsigned char c) { return std::isgraph(c); }) &&
-           !is_among(name, FIXED_NETS) && !is_numbered("I_") && !is_numbered("O_") && !is_numbered("U");
+    const auto can_be_escaped = [](unsigned char c) { return std::isgraph(c) && c != '`'; };
+    return !name.empty() && std::ranges::all_of(name, can_be_escaped) && !is_among(name, FIXED_NETS) &&
+           !is_numbered("I_") && !is_numbered("O_") && !is_numbered("U");
 }
 
 std::string verilog_name(const std::string& name, const std::string& suffix) {

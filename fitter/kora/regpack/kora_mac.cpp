@@ -14,8 +14,6 @@ namespace {
 constexpr int INPUT_PORT_TYPES[] = {DB_AX, DB_AY, 3043, DB_BX, DB_BY, 3364, 3045, 3048, 3198, 3047};
 constexpr DB_OUTPUT_PORT_TYPE OUTPUT_PORT_TYPES[] = {DB_RESULTA, DB_RESULTB};
 
-constexpr int ASYNC_CLEAR_TYPE = 2;
-
 template <typename TERM>
 int get_min_margin(const std::vector<TERM*>& terms) {
     KORA_TDB_API* tdb = KORA_DESIGN::Get()->m_tdb_api;
@@ -103,7 +101,7 @@ CDB_ATOM_ITERM* KORA_MAC::get_enable_input(CDB_MAC_CLK_ENUM clock) const {
 }
 
 bool KORA_MAC::has_async_clear() const {
-    return m_mac_util.get_clear_type(m_atom) == ASYNC_CLEAR_TYPE;
+    return m_mac_util.get_clear_type(m_atom) == CUT_MAC_UNIFIED_UTIL::ASYNC_CLEAR_TYPE;
 }
 
 // Data

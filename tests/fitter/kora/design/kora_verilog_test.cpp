@@ -8,6 +8,7 @@
 
 #include "fitter/kora/h/kora_debug.h"
 #include "fitter/kora/h/kora_trial.h"
+#include "host/atoms/cut.h"
 #include "host/samples/atom_design.h"
 #include "host/simulate/atom_simulator.h"
 #include "tests/fitter/kora/support/kora_session.h"
@@ -38,9 +39,37 @@ module dffeas(input clk, d, asdata, sload, sclr, clrn, ena, prn, output reg q = 
         else if (ena) q <= sclr ? 0 : sload ? asdata : d;
 endmodule
 
+module dsp_stage #(parameter clock = -1, async_clear = "off")
+                  (input [0:2] clk, ena, input clr, input [3:0] d, output [3:0] q);
+    reg [3:0] stored = 0;
+    wire at_once = clr && async_clear == "on";
+    always @(posedge clk[clock < 0 ? 0 : clock] or posedge at_once)
+        if (at_once) stored <= 0;
+        else if (ena[clock < 0 ? 0 : clock]) stored <= clr ? 0 : d;
+    assign q = clock < 0 ? d : stored;
+endmodule
+
 module dsp_cell(input [0:2] clk, ena, input [0:1] clr, input [0:17] ax, ay, bx, by, scanin,
                 output [35:0] resulta);
-    assign resulta = {ax[1], ax[0]} * {ay[1], ay[0]};
+    parameter ax_clock = -1, ay_clock = -1, first_pipeline_clock = -1, second_pipeline_clock = -1;
+    parameter resulta_clock = -1, async_clear = "off";
+    wire [3:0] x, y, first, second;
+    dsp_stage #(ax_clock, async_clear) s1(clk, ena, clr[0], {2'b0, ax[1], ax[0]}, x);
+    dsp_stage #(ay_clock, async_clear) s2(clk, ena, clr[0], {2'b0, ay[1], ay[0]}, y);
+    dsp_stage #(first_pipeline_clock, async_clear) s3(clk, ena, clr[1], x * y, first);
+    dsp_stage #(second_pipeline_clock, async_clear) s4(clk, ena, clr[1], first, second);
+    dsp_stage #(resulta_clock, async_clear) s5(clk, ena, clr[1], second, resulta[3:0]);
+endmodule
+
+module lutram_cell(input clk0, clk1, ena0, ena1, datain, we, input [0:7] waddr, raddr, output dataout);
+    parameter [3:0] contents = 0;
+    reg [3:0] words = contents;
+    reg [1:0] read = 0;
+    always @(posedge clk0) if (ena0 && ena1) begin
+        if (we) words[{waddr[1], waddr[0]}] <= datain;
+        read <= {raddr[1], raddr[0]};
+    end
+    assign dataout = words[read];
 endmodule
 )";
 
@@ -66,7 +95,7 @@ protected:
     std::vector<CDB_ATOM_NODE*> get_cells() {
         std::vector<CDB_ATOM_NODE*> cells;
         for (CDB_ATOM_NODE* atom : m_design.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
-            if (atom->is_lcell_comb() || atom->is_ff() || atom->is_mac()) cells.push_back(atom);
+            if (!atom->is_pin()) cells.push_back(atom);
         }
         return cells;
     }
@@ -75,6 +104,7 @@ protected:
     void expect_simulates_like_netlist(const std::string& path) {
         std::ofstream bench("bench.v");
         bench << CELL_MODELS << "module bench;\nreg clk = 0;\nreg [63:0] in = 0;\ndump region(.clk(clk)";
+        for (const std::string& port : m_more_clock_ports) bench << ", ." << port << "(clk)";
         int bit = 0;
         for (const auto& [pad, port] : m_inputs) bench << ", ." << port << "(in[" << bit++ << "])";
         bench << ");\ninitial begin\n";
@@ -113,6 +143,7 @@ protected:
     CDB_ATOM_NODE* m_clock;
     std::unique_ptr<KORA_SESSION> m_session;
     std::map<std::string, std::string> m_inputs;
+    std::vector<std::string> m_more_clock_ports;
     std::vector<CDB_ATOM_OTERM*> m_outputs;
 };
 
@@ -234,6 +265,32 @@ TEST_F(KORA_VERILOG_TEST, all_kinds_of_connections_simulate_like_the_netlist) {
     expect_simulates_like_netlist(writer.files()[0]);
 }
 
+TEST_F(KORA_VERILOG_TEST, blocks_come_with_their_registers_and_contents) {
+    const ATOM_SIGNAL a = input("a"), b = input("b"), zero = ATOM_SIGNAL::gnd();
+    CDB_ATOM_NODE* dsp = m_design.dsp("dsp", {a, input("x", "x_1")}, {b, input("y", "y_1")});
+    m_design.connect(dsp, DB_CLOCK, m_clock);
+    m_design.connect(dsp, DB_CLOCK, m_clock, 1);
+    m_more_clock_ports = {"clk_1"};
+    m_design.connect(dsp, DB_ENA, !ATOM_SIGNAL(input("stop", "stop_1")), 1);
+    m_design.connect(dsp, DB_ACLR, m_design.lut("clear", "A & B", {a, input("c")}), 1);
+    CUT_MAC_UNIFIED_UTIL stages;
+    stages.set_input_port_clock(dsp, DB_AX, CDB_MAC_CLK_0, /*level=*/0);
+    stages.set_input_port_clock(dsp, DB_AX, CDB_MAC_CLK_0, /*level=*/1);
+    stages.set_output_port_clock(dsp, DB_RESULTA, CDB_MAC_CLK_1);
+    stages.set_clear_type(dsp, stages.ASYNC_CLEAR_TYPE);
+    for (const ATOM_SIGNAL bit : m_design.outputs_of(dsp, DB_RESULTA, 4)) output(bit);
+
+    // Words 2 and 3 are never written.
+    CDB_ATOM_NODE* memory =
+        m_design.lutram("memory", m_clock, b, {a, zero}, {input("r"), input("s", "s_1")}, 0b0100);
+    output(memory);
+    start();
+
+    KORA_VERILOG writer(get_cells(), 0, -1);
+    writer.write_verilog("blocks", "dump", nullptr);
+    expect_simulates_like_netlist(writer.files()[0]);
+}
+
 TEST_F(KORA_VERILOG_TEST, no_name_of_a_pad_is_taken_for_another_net_or_a_keyword) {
     const std::string long_name(200, 'n');
     const ATOM_BUS pads = {input(long_name + "1"), input(long_name + "2"), input("input"),
@@ -243,7 +300,10 @@ TEST_F(KORA_VERILOG_TEST, no_name_of_a_pad_is_taken_for_another_net_or_a_keyword
     m_inputs["gnd"] = "I_8_datad";
     m_inputs["O_8_combout"] = "I_8_datae";
     m_inputs["U8"] = "I_8_dataf";
-    output(m_design.reg("r", lut, {m_clock}));
+    CDB_ATOM_NODE* reg =
+        m_design.reg("r", lut, {.clock = m_clock, .enable = input("logic"), .clear = input("`e")});
+    m_inputs["`e"] = stl_sprintf("I_%d_clrn", reg->get_id());
+    output(reg);
     start();
 
     KORA_VERILOG writer(get_cells(), 0, -1);

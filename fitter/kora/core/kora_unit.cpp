@@ -144,8 +144,8 @@ void KORA_UNIT::run_cmd(const std::string& line) {
     } else if (m_marker && (command->flags & NO_MARKER)) {
         kora_msg_debug("Cannot run %s while a marker is held", command->word);
     } else {
-        m_tdb->update_timing_graph();  // in taint mode, the edits of the last line are still queued
         (this->*command->run)();
+        m_tdb->update_timing_graph();  // in taint mode it still holds nodes of atoms that are gone
         if (command->flags & THEN_REPORT) post_report();
     }
 }
@@ -156,7 +156,12 @@ const std::string* KORA_UNIT::nextToken() {
 
 bool KORA_UNIT::nextTokenIs(const char* word) {
     const std::string* token = nextToken();
+    if (token && *token != word) ignore(*token);
     return token && *token == word;
+}
+
+void KORA_UNIT::ignore(const std::string& word) const {
+    kora_msg_debug("Ignored word %s in %s", word.c_str(), m_tokens[0].c_str());
 }
 
 bool KORA_UNIT::is_in_range(double number) {

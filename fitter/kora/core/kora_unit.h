@@ -42,7 +42,7 @@ private:
     // Letters where a number belongs read as 0.
     bool has_token() const { return m_token_idx < m_tokens.size(); }
     const std::string* nextToken();
-    bool nextTokenIs(const char* word);
+    bool nextTokenIs(const char* word);  // another one is ignored
     std::optional<int> nextTokenInt();
     std::optional<int> nextTokenIntOr(int if_missing);
     std::optional<unsigned long> nextTokenLong();
@@ -51,7 +51,8 @@ private:
     TDB_NODE* nextTokenNode();
     CDB_ATOM_ITERM* nextTokenIterm();
     CDB_ATOM_OTERM* nextTokenOterm();
-    static bool is_in_range(double number);  // says so when it is not
+    static bool is_in_range(double number);      // says so when it is not
+    void ignore(const std::string& word) const;  // says that it is no option of the command
 
     // Of several that match, the first.
     CDB_ATOM_NODE* find_atom(const std::string& name);
@@ -116,7 +117,7 @@ private:
     std::string m_line;  // the one being run
     std::vector<std::string> m_tokens;
     unsigned m_token_idx = 0;
-    ATOM_NAMES m_atom_names;  // may lag behind the netlist: it is made anew when it fails
+    ATOM_NAMES m_atom_names;  // may lag behind edits: it is made anew when it fails
     KORA_TDB_API* m_tdb = nullptr;
     KORA_CTREE_MARKER* m_marker = nullptr;  // held from "marker get" to "marker free"
 };

@@ -80,6 +80,7 @@ void KORA_UNIT::marker() {
         if (expect(!m_marker, "A marker is held already", "marker get")) m_marker = tree->get_marker();
     } else if (word == "goto") {
         if (expect(m_marker, "No marker is held", "marker goto")) tree->goto_marker(m_marker);
+        m_atom_names.clear();  // an atom that is back may be the first of its name
     } else if (word == "free") {
         if (expect(m_marker, "No marker is held", "marker free"))
             tree->free_marker(std::exchange(m_marker, nullptr));

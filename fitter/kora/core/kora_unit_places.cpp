@@ -1,6 +1,7 @@
 // The tester's commands for places and delays.
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <fstream>
 
 #include "fitter/kora/core/kora_unit.h"
@@ -27,6 +28,18 @@ bool open_records(std::ifstream& file, const std::string* name, const char* comm
     return false;
 }
 
+// False, with a message, for a point beyond the device. A negative coordinate takes the place away.
+bool place(CDB_ATOM_NODE* atom, float x, float y) {
+    int nx = 0, ny = 0;
+    KORA_DESIGN::Get()->get_nx_and_ny(&nx, &ny);
+    if (std::lround(x) >= nx || std::lround(y) >= ny) {
+        kora_msg_debug("Location %g %g is beyond the grid, which ends at %d %d", x, y, nx - 1, ny - 1);
+        return false;
+    }
+    atom->set_placement(x, y);
+    return true;
+}
+
 }  // namespace
 
 void KORA_UNIT::set_loc() {
@@ -35,7 +48,7 @@ void KORA_UNIT::set_loc() {
         kora_msg_debug("Bad x,y in set_loc");
         return;
     }
-    if (CDB_ATOM_NODE* atom = nextTokenAtom("set_loc")) atom->set_placement(*x, *y);
+    if (CDB_ATOM_NODE* atom = nextTokenAtom("set_loc")) place(atom, *x, *y);
 }
 
 void KORA_UNIT::dump_locs() {
@@ -54,10 +67,10 @@ void KORA_UNIT::load_locs() {
 
     int count = 0;
     double x = 0, y = 0;
-    for (std::string name; file >> x >> y >> name && is_in_range(x) && is_in_range(y);) {
+    for (std::string name; file >> x >> y >> name;) {
+        if (!is_in_range(x) || !is_in_range(y)) continue;
         if (CDB_ATOM_NODE* atom = find_mapped_atom(name)) {
-            atom->set_placement(float(x), float(y));
-            ++count;
+            count += place(atom, float(x), float(y));
         } else {
             kora_msg_debug("Atom not found in set_locs: %s", name.c_str());
         }
@@ -69,9 +82,9 @@ void KORA_UNIT::load_locs() {
 void KORA_UNIT::load_fdi() {
     std::ifstream file;
     if (!open_records(file, nextToken(), "load_fdi")) return;
-    for (int x1, y1, x2, y2, delay; file >> x1 >> y1 >> x2 >> y2 >> delay;) {
-        if (!std::ranges::all_of(std::array{x1, y1, x2, y2, delay}, is_in_range)) return;
-        m_tdb->set_fdi(x1, y1, x2, y2, delay);
+    for (long x1, y1, x2, y2, delay; file >> x1 >> y1 >> x2 >> y2 >> delay;) {
+        if (std::ranges::all_of(std::array{x1, y1, x2, y2, delay}, is_in_range))
+            m_tdb->set_fdi(int(x1), int(y1), int(x2), int(y2), int(delay));
     }
 }
 

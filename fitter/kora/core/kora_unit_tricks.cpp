@@ -33,22 +33,33 @@ std::unique_ptr<KORA_SOLN_GENERATOR> make_tested_trick(const std::string& word) 
     return nullptr;
 }
 
-// Commands can make cells that are in no LAB, which the stage after quench does not reckon with.
-const CDB_ATOM_NODE* find_cell_without_lab() {
+// What a cell has at this stage, unless a command took it away or made the cell without it; else null.
+const char* find_lack(CDB_ATOM_NODE* cell) {
     const KORA_DESIGN* design = KORA_DESIGN::Get();
-    if (design->m_strategy != KORA_POST_QUENCH) return nullptr;
-    for (CDB_ATOM_NODE* atom : design->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        const bool is_used_cell = (atom->is_lcell_comb() || atom->is_ff()) && atom->has_fanout();
-        if (is_used_cell && design->GetAtomClusterID(atom, nullptr, nullptr) == -1) return atom;
+    if (design->m_strategy == KORA_PRE_APL_BLE) return nullptr;
+    if (!cell->get_eplace_location(nullptr, nullptr)) return "location";
+    const bool needs_lab = design->m_strategy == KORA_POST_QUENCH && cell->has_fanout();
+    return needs_lab && design->GetAtomClusterID(cell, nullptr, nullptr) == -1 ? "LAB" : nullptr;
+}
+
+// Retiming puts new cells where old ones are, and can't do without. False: it has named one that is nowhere.
+bool are_cells_placed() {
+    for (CDB_ATOM_NODE* atom : KORA_DESIGN::Get()->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+        const char* lack = atom->is_lcell_comb() || atom->is_ff() ? find_lack(atom) : nullptr;
+        if (!lack) continue;
+        kora_msg_debug("Atom %s has no %s in run_retime", KORA_DESIGN::get_name(atom).c_str(), lack);
+        return false;
     }
-    return nullptr;
+    return true;
 }
 
 }  // namespace
 
 int KORA_UNIT::nextTokenMode() {
     const std::string* word = nextToken();
-    return word ? mode_of(*word).value_or(KORA_MOVE_OR_DUP) : KORA_MOVE_OR_DUP;
+    const std::optional<int> mode = word ? mode_of(*word) : KORA_MOVE_OR_DUP;
+    if (!mode) ignore(*word);
+    return mode.value_or(KORA_MOVE_OR_DUP);
 }
 
 // The rest of the line: "domain N", and with `mode` also "only_dup" and "only_move". False: N is no good.
@@ -64,7 +75,7 @@ bool KORA_UNIT::read_pass_options(int* mode, std::optional<TDC_INCR_WNS_DOMAIN>&
         } else if (mode && mode_of(*word)) {
             *mode = *mode_of(*word);
         } else {
-            kora_msg_debug("Ignored word %s in %s", word->c_str(), m_tokens[0].c_str());
+            ignore(*word);
         }
     }
     return true;
@@ -144,10 +155,7 @@ void KORA_UNIT::roll_one() {
 }
 
 void KORA_UNIT::run_retime() {
-    if (const CDB_ATOM_NODE* cell = find_cell_without_lab()) {
-        kora_msg_debug("Atom %s has no LAB in run_retime", KORA_DESIGN::get_name(cell).c_str());
-        return;
-    }
+    if (!are_cells_placed()) return;
     const auto show_counts = [this] {
         int combs = 0, ffs = 0;
         count_atom_types(combs, ffs);

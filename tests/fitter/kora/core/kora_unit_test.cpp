@@ -65,7 +65,7 @@ protected:
         m_design.output("y", m_design.reg("qf", f, controls));
         m_design.output("z", m_design.reg("qg", g, controls));
         m_design.enter("box");
-        CDB_ATOM_NODE* inner = m_design.reg("inner", pin, controls);
+        CDB_ATOM_NODE* inner = m_design.reg("inner", m_design.lut("table", "!A", {pin}), controls);
         m_design.leave();
         m_design.output("w", inner);
         m_design.set_grid(12, 12);
@@ -129,17 +129,24 @@ TEST_F(KORA_UNIT_COMMANDS, a_bad_command_is_named_and_changes_nothing) {
         {"dup_undup y", {"Oterm not found in dup_undup"}},
         {"dup_undup f 4294967297",
          {"Number 4294967297 is out of range, expected -1000000 to 1000000", "Bad count in dup_undup"}},
+        {"reg_chain y", {"Oterm not found in reg_chain"}},
         {"reg_chain f", {"Atom is no register in reg_chain"}},
         {"reg_chain box|inner", {"Atom is not modifiable in reg_chain"}},
         {"set_lutmask", {"Bad mask in set_lutmask"}},
         {"set_lutmask 0x10000000000000000 f",
          {"Number 0x10000000000000000 is out of range, expected 64 bits", "Bad mask in set_lutmask"}},
+        {"set_lutmask 1", {"Atom not found in set_lutmask"}},
+        {"set_lutmask 1 box|table", {"Atom is not modifiable in set_lutmask"}},
         {"set_lutmask 1 r", {"Atom is no LUT in set_lutmask"}},
+        {"add_atom_to_lab", {"Atom not found in add_atom_to_lab"}},
         {"add_atom_to_lab f", {"Bad lab_id in add_atom_to_lab"}},
         {"add_atom_to_lab f 0 10 0",
          {"Bad ALE 10 and fragment 0 in add_atom_to_lab, expected 0 to 9 and 0 to 5"}},
         {"add_atom_to_lab f 0 3",
          {"Bad ALE 3 and fragment -1 in add_atom_to_lab, expected 0 to 9 and 0 to 5"}},
+        {"add_atom_to_lab f 0 0 6",
+         {"Bad ALE 0 and fragment 6 in add_atom_to_lab, expected 0 to 9 and 0 to 5"}},
+        {"add_atom_to_lab_loc", {"Atom not found in add_atom_to_lab_loc"}},
         {"add_atom_to_lab_loc f 1", {"Bad x,y in add_atom_to_lab_loc"}},
         {"add_atom_to_lab_loc f 99 99", {"Lab not found at x,y in add_atom_to_lab_loc"}},
         {"create_lab_database many", {"Bad size in create_lab_database"}},
@@ -148,8 +155,11 @@ TEST_F(KORA_UNIT_COMMANDS, a_bad_command_is_named_and_changes_nothing) {
         {"set_loc nan 1 f",
          {"Number nan is out of range, expected -1000000 to 1000000", "Bad x,y in set_loc"}},
         {"set_loc 1 2", {"Atom not found in set_loc"}},
+        {"set_loc 12 1 f", {"Location 12 1 is beyond the grid, which ends at 11 11"}},
+        {"set_loc 1 11.5 f", {"Location 1 11.5 is beyond the grid, which ends at 11 11"}},
         {"load_locs", {"Bad filename in load_locs"}},
         {"load_locs /", {"Cannot read file /", "Cannot open file in load_locs"}},
+        {"load_fdi", {"Bad filename in load_fdi"}},
         {"load_fdi none", {"Cannot read file none", "Cannot open file in load_fdi"}},
         {"anno_ff", {"Bad delay in anno_ff"}},
         {"anno_ff 5", {"Node not found in anno_ff"}},
@@ -158,6 +168,7 @@ TEST_F(KORA_UNIT_COMMANDS, a_bad_command_is_named_and_changes_nothing) {
         {"resyn_one", {"Atom not found in resyn_one"}},
         {"roll_one", {"Atom not found in roll_one"}},
         {"run_dup only_dup domain", {"Bad domain in run_dup"}},
+        {"run_retime", {"Atom top|idle has no location in run_retime"}},
         {"run_khd_test move", {"Bad trick \"move\" in run_khd_test, expected dup, resyn or roll"}},
     };
     run("set_loc -1 -1 idle");
@@ -205,6 +216,27 @@ TEST_F(KORA_UNIT_COMMANDS, the_postlude_keeps_the_edits_of_a_marker_that_is_stil
     EXPECT_EQ(size(), size_before - 1);
 }
 
+TEST_F(KORA_UNIT_COMMANDS, between_two_lines_the_timing_graph_is_that_of_the_netlist) {
+    cfg_set_value("kora_use_tdc_taint", "on");
+    const unsigned id = r->get_id();
+    run("tim_undup r r2");
+    EXPECT_EQ(timing()->m_tdb_netlist->get_cell_from_atom_node_id(id), nullptr);
+}
+
+TEST_F(TESTER, of_two_atoms_with_one_name_the_first_is_meant) {
+    CDB_ATOM_NODE* pin = m_design.input("a");
+    CDB_ATOM_NODE* first = m_design.lut("twin", "A", {pin});
+    CDB_ATOM_NODE* second = m_design.lut("twin", "A", {pin});
+    m_design.output("y", m_design.lut("f", "A & B", {first, second}));
+    m_design.set_grid(12, 12);
+    m_design.begin_stage(KORA_POST_QUENCH);
+    for (const char* line :
+         {"marker get", "tim_undup twin f", "set_loc 7 7 twin", "marker goto", "set_loc 9 9 twin"})
+        run(line);
+    EXPECT_EQ(first->get_x(), 9);
+    EXPECT_EQ(second->get_x(), 7);
+}
+
 TEST_F(KORA_UNIT_COMMANDS, connecting_a_driven_input_moves_its_timing_link_too) {
     run("tim_connect r2|q f|dataa");
     EXPECT_EQ(source(f), r2);
@@ -238,10 +270,10 @@ TEST_F(KORA_UNIT_COMMANDS, a_chain_of_registers_stands_between_a_register_and_it
     EXPECT_EQ(source(f), source(g));
     EXPECT_EQ(source(source(source(source(f)))), r);
     EXPECT_EQ(source(f)->get_x(), r->get_x());
+    EXPECT_THAT(run("run_retime"), ElementsAre(EndsWith("has no LAB in run_retime")));
     run("set_loc -1 -1 r2");
     run("reg_chain r2");
     EXPECT_EQ(size(), n + 3);
-    EXPECT_THAT(run("run_retime"), ElementsAre(EndsWith("has no LAB in run_retime")));
 
     // A new register is found by its name, though the names were looked up before it was made.
     run("set_loc 7 8 " + source(f)->get_instance_name()->get_short_hpath(0));
@@ -288,13 +320,15 @@ TEST_F(KORA_UNIT_COMMANDS, dumped_locations_can_be_loaded) {
     {
         const std::string long_name(900, 'n');
         std::ofstream file("locs");
-        file << "1 1 " << long_name << "\n";
+        file << "1 1 " << long_name << "\n1e9 1 f\n1 99 f\n";
         for (const std::string& line : dumped) file << line.substr(line.find(' ')) << "\n";
         file << "x 1 f\n9 9 f\n";
     }
     run("set_loc 5 5 f");
-    EXPECT_THAT(run("load_locs locs"), ElementsAre("Atom not found in set_locs: " + std::string(900, 'n'),
-                                                   stl_sprintf("Set %zu locations", dumped.size())));
+    EXPECT_THAT(run("load_locs locs"),
+                ElementsAre("Atom not found in set_locs: " + std::string(900, 'n'),
+                            StartsWith("Number 1000000000 is out"), StartsWith("Location 1 99 is beyond"),
+                            stl_sprintf("Set %zu locations", dumped.size())));
     EXPECT_EQ(run("dump_locs"), dumped);
 }
 
@@ -316,8 +350,8 @@ TEST_F(KORA_UNIT_COMMANDS, delays_can_be_forced_and_loaded) {
     run("create_lab_database 1");
     run("set_loc 3 4 r");
     run("set_loc 5 6 f");
-    std::ofstream("delays") << "3 4 5 6 1234\n3 4 5 6 150\n";
-    EXPECT_THAT(run("load_fdi delays"), IsEmpty());
+    std::ofstream("delays") << "3 4 5 6 4294967297\n3 4 5 6 1234\n3 4 5 6 150\n";
+    EXPECT_THAT(run("load_fdi delays"), ElementsAre(StartsWith("Number 4294967297 is out of range")));
     EXPECT_EQ(timing()->get_annotated_delay(input(f)), 250);
     run("annotate_ic_delays f");
     EXPECT_EQ(timing()->get_annotated_delay(input(f)), 1234);
@@ -415,7 +449,8 @@ const TRICK_COMMAND TRICK_COMMANDS[] = {
     {"run_khd_test roll all", {"KHD CHECK PASS"}, {"KHD UNDO FAIL"}},
     {"dup_one @ only_move", {"TRY MOVE"}, {"TRY DUP"}},
     {"tim_dup @ only_dup", {"TRY DUP"}, {"TRY MOVE"}},
-    {"resyn_one @", {"TRY RESYN"}},
+    {"tim_dup @ fast", {"TRY MOVE", "Ignored word fast"}},
+    {"resyn_one @ AREA", {"TRY RESYN", "Ignored word AREA"}},
     {"resyn_one @ area", {"TRY RESYN"}},
 };
 

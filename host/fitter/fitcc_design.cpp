@@ -51,6 +51,13 @@ bool FMAIN_LOCATION_CONSTRAINT::get_floating_constraint(int source, FMAIN_FLOATI
     return false;
 }
 
+std::optional<KTL::BBOX_2D<int>> FMAIN_LOCATION_CONSTRAINT::get_bounds() const {
+    if (FMAIN_LOCKED_CONSTRAINT box; get_locked_constraint(FMAIN_IN_FORCE, &box))
+        return KTL::BBOX_2D<int>{box.get_xmin(), box.get_ymin(), box.get_xmax(), box.get_ymax()};
+    if (const FMAIN_SNIPA_REGION* region = get_fixed_region(*this)) return region->get_bounds();
+    return std::nullopt;
+}
+
 void FMAIN_LOCATION_CONSTRAINT::add(const FMAIN_LOCATION_CONSTRAINT& other) {
     m_boxes.insert(m_boxes.end(), other.m_boxes.begin(), other.m_boxes.end());
     m_regions.insert(m_regions.end(), other.m_regions.begin(), other.m_regions.end());

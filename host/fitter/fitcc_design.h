@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -57,6 +58,8 @@ public:
     // there is no locked constraint: callers then look at the region.
     bool get_locked_constraint(int source, FMAIN_LOCKED_CONSTRAINT* out) const;
     bool get_floating_constraint(int source, FMAIN_FLOATING_CONSTRAINT* out) const;
+    // The box that all of them amount to, also for a region alone; none when nothing restricts the atom.
+    std::optional<KTL::BBOX_2D<int>> get_bounds() const;
 
     void add(const FMAIN_LOCATION_CONSTRAINT& other);
 
@@ -95,6 +98,7 @@ public:
     int get_origin_y() const { return m_bounds.y1; }
     int get_origin_second_corner_x() const { return m_bounds.x2; }
     int get_origin_second_corner_y() const { return m_bounds.y2; }
+    const KTL::BBOX_2D<int>& get_bounds() const { return m_bounds; }
     const std::vector<KTL::BBOX_2D<int>>& get_shapes() const { return m_shapes; }
     bool contains(int x, int y) const;
 

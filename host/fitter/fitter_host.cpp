@@ -1,5 +1,7 @@
 #include "host/fitter/fitter_host.h"
 
+#include <optional>
+
 #include "host/common/cmp.h"
 #include "host/common/khd.h"
 #include "host/common/msg.h"
@@ -10,6 +12,7 @@
 #include "host/fitter/fitcc_env.h"
 #include "host/fitter/fitter_ble_points.h"
 #include "host/fitter/fitter_lab_builder.h"
+#include "host/fitter/fitter_lab_repair.h"
 #include "host/fitter/fitter_labmgr.h"
 #include "host/fitter/fitter_places.h"
 #include "host/fitter/fitter_vpr_facade.h"
@@ -103,6 +106,9 @@ void FITTER_HOST::place_ble() {
 
 bool FITTER_HOST::build_labs() {
     if (m_parts->places.are_provisional()) place_ble();
+    std::optional<FITTER_LAB_REPAIR> repair;
+    if (TDC_ACCESSORIES* timing = tdc_get_accessories())
+        repair.emplace(m_parts->design, m_parts->lab_mgr, *timing);
     FITTER_LAB_BUILDER builder(m_parts->device, m_parts->design, m_parts->lab_mgr);
     const int left_over = builder.build(m_parts->env.get_chip_db_entry()->get_atom_netlist());
     if (left_over > 0) {
@@ -111,5 +117,6 @@ bool FITTER_HOST::build_labs() {
                         left_over);
     }
     annotate_delays();
+    if (repair && left_over == 0) repair->run();
     return left_over == 0;
 }

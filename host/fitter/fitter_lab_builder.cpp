@@ -4,10 +4,10 @@
 #include <climits>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 #include <tuple>
 #include <utility>
 
-#include "host/atoms/cdb_atom_netlist.h"
 #include "host/atoms/cut.h"
 #include "host/fitter/dev_device.h"
 #include "host/fitter/fitcc_design.h"
@@ -77,8 +77,6 @@ size_t sort_by_slack(std::vector<CDB_ATOM_NODE*>& cells) {
     return std::ranges::count_if(ranked, [limit](const auto& entry) { return entry.first < limit; });
 }
 
-constexpr LBLK_OPTS MAY_PLACE = {2, {false, false, false, false, false, false, false, true}, 0xFFFF, 0xFFFF};
-
 }  // namespace
 
 FITTER_LAB_BUILDER::FITTER_LAB_BUILDER(const FITCC_DEVICE& device, const FITCC_DESIGN& design,
@@ -100,45 +98,73 @@ FITTER_LAB_BUILDER::FITTER_LAB_BUILDER(const FITCC_DEVICE& device, const FITCC_D
         const int b_length = std::abs(b.first) + std::abs(b.second);
         return std::tie(a_length, a) < std::tie(b_length, b);
     });
-    for (std::vector<int>& full_offsets : m_full_offsets) full_offsets.resize(m_lab_at.size());
-    // Keeps the time for a crowded device to seconds, and costs a small one nothing.
-    m_max_refusals = 20 + 200000 / std::max(int(m_labs.size()), 1);
 }
 
 int FITTER_LAB_BUILDER::build(CDB_ATOM_NETLIST* netlist) {
-    m_lab_mgr.create_lab_database(int(m_labs.size()));
-    for (int lab = 0; lab < int(m_labs.size()); ++lab) {
-        m_lab_mgr.set_lab_location(lab, float(m_labs[lab].x), float(m_labs[lab].y), 0);
-    }
     for (CDB_ATOM_NODE* atom : netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        if (atom->is_lcell_comb() || atom->is_ff() || atom->is_lutram()) m_cells.push_back(atom);
+        if (fitter_belongs_in_lab(atom)) m_cells.push_back(atom);
     }
     const CELLS critical = CELLS(m_cells).first(sort_by_slack(m_cells));
-    place_lutrams();
-    place_chains();
-    place_chain_registers();
-    for (const CELLS cells : {critical, CELLS(m_cells)}) {
-        place_pairs(cells);
-        place_rest(cells);
+    const int all_labs = int(m_labs.size());
+    make_empty_labs();
+    place_cells(m_cells, critical, all_labs);
+
+    // Letting confined cells choose first pushes critical ones aside, so it is the second try.
+    const auto is_shut_out = [&](auto* cell) { return !is_in_lab(cell) && get_choice(cell) < INT_MAX; };
+    if (std::ranges::any_of(m_cells, is_shut_out)) {
+        make_empty_labs();
+        place_confined_cells();
+        place_cells(m_cells, critical, all_labs);
     }
     return finish();
 }
 
-void FITTER_LAB_BUILDER::place_lutrams() {
-    std::vector<GROUP> groups;
-    for (CDB_ATOM_NODE* atom : m_cells) {
-        if (atom->is_lutram()) groups.push_back({{atom}, atom->get_x(), atom->get_y()});
+void FITTER_LAB_BUILDER::make_empty_labs() {
+    m_lab_mgr.create_lab_database(int(m_labs.size()));
+    for (int lab = 0; lab < int(m_labs.size()); ++lab) {
+        m_labs[lab] = {m_labs[lab].x, m_labs[lab].y};
+        m_lab_mgr.set_lab_location(lab, float(m_labs[lab].x), float(m_labs[lab].y), 0);
     }
-    place_groups(groups);
-    for (LAB& lab : m_labs) {
-        const bool has_lutram = lab.free[LUT_POSITION] < LBLK_LUTS_PER_LAB;
-        if (has_lutram) lab.free[LUT_POSITION] = lab.free[REGISTER_POSITION] = 0;  // for logic
+    for (std::vector<int>& full_offsets : m_full_offsets) full_offsets.assign(m_lab_at.size(), 0);
+}
+
+void FITTER_LAB_BUILDER::place_confined_cells() {
+    std::map<int, std::vector<CDB_ATOM_NODE*>> by_choice;
+    for (CDB_ATOM_NODE* cell : m_cells) {
+        // The first cell of a chain stands for all of it.
+        int choice = get_choice(cell);
+        for (const CDB_ATOM_NODE* lut = starts_chain(cell) ? cell : nullptr; lut;
+             lut = get_next_in_chain(lut))
+            choice = std::min(choice, get_choice(lut));
+        if (choice < INT_MAX) by_choice[choice].push_back(cell);
+    }
+    for (const auto& [choice, cells] : by_choice) place_cells(cells, {}, choice);
+}
+
+void FITTER_LAB_BUILDER::place_cells(CELLS cells, CELLS critical, int choice) {
+    // Keeps the time for a crowded device to seconds, and costs a small one nothing.
+    m_max_refusals = 20 + 200000 / std::max(choice, 1);
+    for (LAB& lab : m_labs) lab.refusals = 0;
+    place_lutrams(cells);
+    place_chains(cells);
+    place_chain_registers(cells);
+    for (const CELLS candidates : {critical, cells}) {
+        place_pairs(candidates);
+        place_rest(candidates);
     }
 }
 
-void FITTER_LAB_BUILDER::place_chains() {
-    for (CDB_ATOM_NODE* first : m_cells) {
-        if (!starts_chain(first)) continue;
+void FITTER_LAB_BUILDER::place_lutrams(CELLS candidates) {
+    std::vector<GROUP> groups;
+    for (CDB_ATOM_NODE* atom : candidates) {
+        if (atom->is_lutram() && !is_in_lab(atom)) groups.push_back({{atom}, atom->get_x(), atom->get_y()});
+    }
+    place_groups(groups);
+}
+
+void FITTER_LAB_BUILDER::place_chains(CELLS candidates) {
+    for (CDB_ATOM_NODE* first : candidates) {
+        if (!starts_chain(first) || is_in_lab(first)) continue;
         std::vector<CDB_ATOM_NODE*> run;
         for (CDB_ATOM_NODE* lut = first; lut; lut = get_next_in_chain(lut)) {
             run.push_back(lut);
@@ -161,7 +187,9 @@ void FITTER_LAB_BUILDER::place_run(CELLS luts) {
             if (free < int(luts.size())) continue;
             LBLK_TX_ON_ATOMS question;
             place_at(half + 1 - int(luts.size()), question);
-            if (add_to_lab(lab, question)) return true;
+            if (!fitter_add_to_lab(m_lab_mgr, lab, question)) continue;
+            note_taken(lab, luts);
+            return true;
         }
         return false;
     };
@@ -169,21 +197,22 @@ void FITTER_LAB_BUILDER::place_run(CELLS luts) {
     LBLK_TX_ON_ATOMS alone;
     place_at(0, alone);
     const CDB_ATOM_NODE* middle = luts[luts.size() / 2];
-    if (LBLK_LAB().apply(alone, MAY_PLACE) && find_lab(middle->get_x(), middle->get_y(), luts, place_in))
+    if (LBLK_LAB().apply(alone, FITTER_MAY_PLACE) &&
+        find_lab(middle->get_x(), middle->get_y(), luts, place_in))
         return;
     if (luts.size() == 1) return;
     place_run(luts.first(luts.size() / 2));
     place_run(luts.subspan(luts.size() / 2));
 }
 
-void FITTER_LAB_BUILDER::place_chain_registers() {
+void FITTER_LAB_BUILDER::place_chain_registers(CELLS candidates) {
     std::vector<GROUP> groups;
-    for (CDB_ATOM_NODE* lut : m_cells) {
+    for (CDB_ATOM_NODE* lut : candidates) {
         int slot;
         const int lab = lut->is_lcell_comb() ? m_lab_mgr.find_atom(lut, &slot) : -1;
         if (lab == -1) continue;
         for (CDB_ATOM_NODE* ff : get_packed_registers(lut)) {
-            groups.push_back({{ff}, float(m_labs[lab].x), float(m_labs[lab].y)});
+            if (!is_in_lab(ff)) groups.push_back({{ff}, float(m_labs[lab].x), float(m_labs[lab].y)});
         }
     }
     place_groups(groups);
@@ -229,7 +258,7 @@ int FITTER_LAB_BUILDER::finish() {
 
 void FITTER_LAB_BUILDER::place_groups(const std::vector<GROUP>& groups) {
     // Most groups find room in the LAB nearest to them: one question for all that want into it.
-    std::vector<std::vector<const GROUP*>> by_lab(m_labs.size());
+    std::map<int, std::vector<const GROUP*>> by_lab;
     for (const GROUP& group : groups) {
         find_lab(group.x, group.y, group.cells, [&](int lab) {
             by_lab[lab].push_back(&group);
@@ -237,7 +266,7 @@ void FITTER_LAB_BUILDER::place_groups(const std::vector<GROUP>& groups) {
         });
     }
     std::vector<const GROUP*> left_over;
-    for (int lab = 0; lab < int(m_labs.size()); ++lab) place_in_lab(lab, by_lab[lab], left_over);
+    for (const auto& [lab, wanting] : by_lab) place_in_lab(lab, wanting, left_over);
     std::ranges::sort(left_over);  // the order of `groups` again
     for (const GROUP* group : left_over) {
         find_lab(group->x, group->y, group->cells, [&](int lab) { return add_to_lab(lab, group->cells); });
@@ -246,7 +275,6 @@ void FITTER_LAB_BUILDER::place_groups(const std::vector<GROUP>& groups) {
 
 void FITTER_LAB_BUILDER::place_in_lab(int lab, std::span<const GROUP* const> groups,
                                       std::vector<const GROUP*>& left_over) {
-    if (groups.empty()) return;
     std::vector<CDB_ATOM_NODE*> cells;
     for (const GROUP* group : groups) cells.insert(cells.end(), group->cells.begin(), group->cells.end());
     if (may_take(lab, cells) && add_to_lab(lab, cells)) return;
@@ -290,32 +318,34 @@ bool FITTER_LAB_BUILDER::may_take(int lab, CELLS cells) const {
         const bool needs_lutram = atom->is_lutram();
         if (needs_lutram && m_device.get_physical_location_type(to.x, to.y, 0) != DEV_LOCATION_LUTRAM_LAB)
             return false;
+        if (to.has_lutram && !needs_lutram) return false;
         if (!m_design.may_be_at(int(atom->get_id()), to.x, to.y)) return false;
     }
     return needed[LUT_POSITION] <= to.free[LUT_POSITION] &&
            needed[REGISTER_POSITION] <= to.free[REGISTER_POSITION];
 }
 
-bool FITTER_LAB_BUILDER::add_to_lab(int lab, CELLS cells) {
-    LBLK_TX_ON_ATOMS question;
-    for (CDB_ATOM_NODE* atom : cells) question.add_loose(atom);
-    return add_to_lab(lab, question);
+void FITTER_LAB_BUILDER::note_taken(int lab, CELLS cells) {
+    for (const CDB_ATOM_NODE* atom : cells) {
+        --m_labs[lab].free[atom->is_ff() ? REGISTER_POSITION : LUT_POSITION];
+        m_labs[lab].has_lutram |= atom->is_lutram();
+    }
 }
 
-bool FITTER_LAB_BUILDER::add_to_lab(int lab, LBLK_TX_ON_ATOMS& new_atoms) {
-    const std::vector<CDB_ATOM_NODE*>& slots = m_lab_mgr.get_lab_slots(lab);
-    for (int slot = 0; slot < LBLK_SLOTS_PER_LAB; ++slot) {
-        if (slots[slot]) new_atoms.place(slot, slots[slot]);
-    }
-    LBLK_LAB checked;
-    if (!checked.apply(new_atoms, MAY_PLACE)) return false;
-    for (int slot = 0; slot < LBLK_SLOTS_PER_LAB; ++slot) {
-        CDB_ATOM_NODE* atom = checked.get_atoms()[slot];
-        if (atom == slots[slot]) continue;
-        m_lab_mgr.add_atom_to_slot(atom, lab, slot / LBLK_FRAGS_PER_ALE, slot % LBLK_FRAGS_PER_ALE);
-        --m_labs[lab].free[atom->is_ff() ? REGISTER_POSITION : LUT_POSITION];
-    }
+bool FITTER_LAB_BUILDER::add_to_lab(int lab, CELLS cells) {
+    if (!fitter_add_to_lab(m_lab_mgr, lab, cells)) return false;
+    note_taken(lab, cells);
     return true;
+}
+
+// INT_MAX for a cell that is free.
+int FITTER_LAB_BUILDER::get_choice(const CDB_ATOM_NODE* cell) const {
+    const FMAIN_LOCATION_CONSTRAINT& constraint = m_design.get_atom_location_constraint(int(cell->get_id()));
+    const std::optional<KTL::BBOX_2D<int>> box = constraint.get_bounds();
+    if (!box) return INT_MAX;
+    const int width = std::min(box->x2, m_device.get_nx() - 1) - box->x1 + 1;
+    const int height = std::min(box->y2, m_device.get_ny() - 1) - box->y1 + 1;
+    return std::max(width, 0) * std::max(height, 0);
 }
 
 bool FITTER_LAB_BUILDER::is_in_lab(const CDB_ATOM_NODE* atom) const {

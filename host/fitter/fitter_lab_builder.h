@@ -4,16 +4,14 @@
 #include <utility>
 #include <vector>
 
-#include "host/fitter/lblk_lab.h"
+#include "host/fitter/fitter_cells.h"
 
-class CDB_ATOM_NETLIST;
-class CDB_ATOM_NODE;
 class FITCC_DESIGN;
 class FITCC_DEVICE;
-class FITTER_LABMGR;
 
 // Puts the cells of a placed netlist into LABs: each into the nearest one that takes it and that its
-// constraints allow; critical cells choose first. Made for one design and one call.
+// constraints allow; critical cells choose first, unless that leaves a confined cell without room. Made for
+// one design and one call.
 class FITTER_LAB_BUILDER {
 public:
     FITTER_LAB_BUILDER(const FITCC_DEVICE& device, const FITCC_DESIGN& design, FITTER_LABMGR& lab_mgr);
@@ -28,22 +26,28 @@ private:
         std::vector<CDB_ATOM_NODE*> cells;
         float x, y;  // where they want to be
     };
-    using CELLS = std::span<CDB_ATOM_NODE* const>;
+    using CELLS = FITTER_CELLS;
 
     enum KIND { LUT_POSITION, REGISTER_POSITION };
     struct LAB {
         int x, y;
         int free[2] = {LBLK_LUTS_PER_LAB, LBLK_REGISTERS_PER_LAB};  // positions of each kind, at most
-        int refusals = 0;                                           // since it last took a cell
+        bool has_lutram = false;
+        int refusals = 0;  // since it last took a cell
     };
 
-    // The steps, hardest cells first. Each leaves what it can't place to the next.
-    void place_lutrams();
-    void place_chains();
-    void place_chain_registers();
+    void make_empty_labs();
+    void place_confined_cells();  // those with the least choice first
+    // `critical` is a beginning of `cells`; `choice` the number of LABs that each may go to, at most.
+    void place_cells(CELLS cells, CELLS critical, int choice);
+    int finish();  // writes points and ids; returns the number of cells without a LAB
+
+    // The steps of place_cells, hardest cells first. Each leaves what it can't place to the next.
+    void place_lutrams(CELLS candidates);
+    void place_chains(CELLS candidates);
+    void place_chain_registers(CELLS candidates);
     void place_pairs(CELLS candidates);
     void place_rest(CELLS candidates);
-    int finish();  // writes points and ids; returns the number of cells without a LAB
 
     void place_run(CELLS luts);  // of one chain, in the order of the carries
     void place_groups(const std::vector<GROUP>& groups);
@@ -53,9 +57,9 @@ private:
     template <typename ACCEPT>
     bool find_lab(float x, float y, CELLS cells, ACCEPT accept);
     bool may_take(int lab, CELLS cells) const;  // a quick test
-    // Asks the checker whether the LAB takes new atoms too, and if so gives them their slots.
-    bool add_to_lab(int lab, LBLK_TX_ON_ATOMS& new_atoms);
+    void note_taken(int lab, CELLS cells);
     bool add_to_lab(int lab, CELLS cells);
+    int get_choice(const CDB_ATOM_NODE* cell) const;  // the LABs that its constraints allow, at most
     bool is_in_lab(const CDB_ATOM_NODE* atom) const;
 
     const FITCC_DEVICE& m_device;
@@ -66,5 +70,5 @@ private:
     std::vector<int> m_lab_at;                   // by x * ny + y; -1 = none
     std::vector<std::pair<int, int>> m_offsets;  // from one grid point to all others, shortest first
     std::vector<int> m_full_offsets[2];  // by x * ny + y: offsets at the beginning that lead to full LABs
-    int m_max_refusals;                  // a LAB that refused so many cells in a row is asked no more
+    int m_max_refusals = 0;              // a LAB that refused so many cells in a row is asked no more
 };

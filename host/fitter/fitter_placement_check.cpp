@@ -3,11 +3,11 @@
 #include <cmath>
 #include <unordered_map>
 
-#include "host/atoms/cdb_atom_netlist.h"
 #include "host/common/cmp.h"
 #include "host/fitter/dev_device.h"
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitcc_env.h"
+#include "host/fitter/fitter_cells.h"
 #include "host/fitter/fitter_host.h"
 #include "host/fitter/fitter_labmgr.h"
 
@@ -15,21 +15,13 @@ namespace {
 
 constexpr unsigned NO_INDEX = 0xFFFFFFFF;
 
-bool is_cell(const CDB_ATOM_NODE* atom) {
-    return atom->is_lcell_comb() || atom->is_ff() || atom->is_lutram();
-}
-
-bool has_point(const CDB_ATOM_NODE* atom) {
-    return atom->get_x() >= 0 && atom->get_y() >= 0;
-}
-
 std::pair<int, int> round_point(float x, float y) {
     return {int(std::lround(x)), int(std::lround(y))};
 }
 
 bool is_stray(const CDB_ATOM_NODE* cell) {
     const auto [x, y] = round_point(cell->get_x(), cell->get_y());
-    return has_point(cell) && !FITCC_ENV::s_env->get_design()->may_be_at(int(cell->get_id()), x, y);
+    return fitter_has_point(cell) && !FITCC_ENV::s_env->get_design()->may_be_at(int(cell->get_id()), x, y);
 }
 
 std::string describe(const CDB_ATOM_NODE* atom, const char* fault) {
@@ -42,7 +34,7 @@ FITTER_PLACEMENT_CHECK::FITTER_PLACEMENT_CHECK()
     : m_netlist(FITCC_ENV::s_env->get_chip_db_entry()->get_atom_netlist()),
       m_labs(FITTER_HOST::get()->get_lab_mgr()) {
     for (CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        if (!is_cell(atom)) continue;
+        if (!fitter_belongs_in_lab(atom)) continue;
         if (m_labs->is_locked_atom(atom)) m_locked_atoms[atom->get_id()] = get_seat(atom);
         if (takes_carry_from_other_lab(atom)) m_run_starts.insert(atom->get_id());
         if (!m_labs->is_loaded() && is_stray(atom)) m_strays.insert(atom->get_id());
@@ -55,8 +47,8 @@ FITTER_PLACEMENT_CHECK::FITTER_PLACEMENT_CHECK()
 std::string FITTER_PLACEMENT_CHECK::find_fault() const {
     std::string fault = find_shared_index();
     for (const CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        if (fault.empty() && is_cell(atom)) fault = check_point(atom);
-        if (fault.empty() && is_cell(atom) && m_labs->is_loaded()) fault = check_seat(atom);
+        if (fault.empty() && fitter_belongs_in_lab(atom)) fault = check_point(atom);
+        if (fault.empty() && fitter_belongs_in_lab(atom) && m_labs->is_loaded()) fault = check_seat(atom);
     }
     for (int lab = 0; fault.empty() && lab < m_labs->num_labs(); ++lab) fault = check_lab(lab);
     return fault.empty() ? find_moved_locked_atom() : fault;
@@ -75,7 +67,7 @@ std::string FITTER_PLACEMENT_CHECK::find_shared_index() const {
 
 // Before there are LABs a cell may be without a point: the placer gives it one.
 std::string FITTER_PLACEMENT_CHECK::check_point(const CDB_ATOM_NODE* cell) const {
-    if (!has_point(cell)) return "";
+    if (!fitter_has_point(cell)) return "";
     const auto [x, y] = round_point(cell->get_x(), cell->get_y());
     if (!FITCC_ENV::s_env->get_device()->is_on_grid(x, y)) return describe(cell, "is off the grid");
     if (is_stray(cell) && !m_strays.contains(cell->get_id())) return describe(cell, "is outside its region");

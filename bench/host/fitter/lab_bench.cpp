@@ -1,8 +1,6 @@
 #include <benchmark/benchmark.h>
 
 #include "host/atoms/cdb_atom_netlist.h"
-#include "host/fitter/fitcc_env.h"
-#include "host/fitter/fitter_lab_builder.h"
 #include "host/fitter/fitter_labmgr.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
@@ -18,10 +16,12 @@ void build_labs(benchmark::State& state) {
         points.push_back({atom, {atom->get_x(), atom->get_y()}});
     }
     for (auto _ : state) {
+        state.PauseTiming();
         for (const auto& [atom, point] : points) atom->set_placement(point.first, point.second);
-        const FITCC_ENV* env = FITCC_ENV::s_env;
-        FITTER_LAB_BUILDER builder(*env->get_device(), *env->get_design(), *design.fitter()->get_lab_mgr());
-        if (builder.build(design.netlist()) != 0) state.SkipWithError("cells without a LAB");
+        design.fitter()->get_lab_mgr()->create_lab_database(0);
+        design.fitter()->annotate_delays();
+        state.ResumeTiming();
+        if (!design.fitter()->build_labs()) state.SkipWithError("cells without a LAB");
     }
 }
 BENCHMARK(build_labs)->Arg(10'000)->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);

@@ -9,6 +9,7 @@
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitcc_env.h"
 #include "host/fitter/fitter_labmgr.h"
+#include "host/fitter/fitter_placement_check.h"
 #include "host/fitter/vpr_facade.h"
 #include "host/samples/atom_design.h"
 #include "host/timing/pti.h"
@@ -325,6 +326,27 @@ TEST(FitterHost, CriticalCellsKeepTheirPlaceInACrowdedLab) {
     const ATOM_BUS critical = add_path("long", 8);
     design.begin_stage(KORA_POST_QUENCH);
     for (const ATOM_SIGNAL& cell : critical) EXPECT_EQ(get_point(cell.atom()), std::pair(3.0f, 3.0f));
+}
+
+TEST(FitterHost, ConfinedCellsFindRoomInACrowdedRegion) {
+    ATOM_DESIGN design;
+    CDB_ATOM_NODE* clock = design.clock("clk", 2000);
+    const ATOM_BUS a = design.inputs("a", 20);
+    const auto at_one_point = [&](const ATOM_BUS& signals) {
+        std::vector<CDB_ATOM_NODE*> cells;
+        for (const ATOM_SIGNAL& signal : signals) design.place(cells.emplace_back(signal.atom()), 2, 3);
+        return cells;
+    };
+    // In the order in which they would choose: a free chain, one that is confined by its last cell, critical
+    // registers with two LABs to choose from, and idle ones with one, which can't share it with those.
+    at_one_point(design.adder("free", a, a));
+    design.confine({at_one_point(design.adder("held", a, a)).back()}, 2, 3, 2, 3);
+    design.confine(at_one_point(design.reg_chain("wide", a[0], 5, {.clock = clock, .sync_clear = a[1]})), 2,
+                   3, 3, 3);
+    design.confine(at_one_point({design.reg("narrow", a[0], {.clock = clock, .sync_clear = a[2]})}), 2, 3, 2,
+                   3);
+    design.begin_stage(KORA_POST_QUENCH);
+    EXPECT_EQ(FITTER_PLACEMENT_CHECK().find_fault(), "");
 }
 
 TEST(BuildLabsOnAFullDevice, SaysSo) {

@@ -114,7 +114,7 @@ bool KORA_APPLY::legalize(KORA_APPLY_SOLN* soln) {
     const int gen_lab = soln->m_gen_lab;
     if (gen_lab != NO_LAB && gen_lab != lab && !m_design->check_legal(gen_lab, /*verbosity=*/0)) return false;
     for (const int other : soln->get_aux_legalize_labs()) {
-        if (other != lab && other != gen_lab && !m_design->check_legal(other, /*verbosity=*/0)) return false;
+        if (other != lab && other != gen_lab && !KORA_BLEGAL::check_rewired_lab(other)) return false;
     }
     if (lab == NO_LAB) return true;
 

@@ -5,6 +5,7 @@
 #include "fitter/kora/dup/kora_dup_util.h"
 #include "fitter/kora/dup/kora_hfs_cluster.h"
 #include "fitter/kora/h/kora_apply.h"
+#include "fitter/kora/h/kora_blegal.h"
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_mdup.h"
 #include "fitter/kora/h/kora_msg.h"
@@ -102,9 +103,8 @@ bool KORA_HFS::try_copy(CDB_ATOM_OTERM* oterm, const std::vector<CDB_ATOM_ITERM*
     place_beside(copy->get_my_node(), oterm->get_my_node());
     if (!place_flop(copy)) return false;
     // A LAB with loads on both sides of a boundary may now need a line for the register and one for its copy.
-    for (const int lab : KORA_DUP_UTIL::get_load_labs(loads)) {
-        if (!KORA_DESIGN::Get()->check_legal(lab, /*verbosity=*/0)) return false;
-    }
+    if (!std::ranges::all_of(KORA_DUP_UTIL::get_load_labs(loads), KORA_BLEGAL::check_rewired_lab))
+        return false;
     kora_msg_debug("Loads: %d  Dup: %s", int(loads.size()), KORA_DESIGN::Get()->get_name(copy).c_str());
     trial.keep();
     return true;

@@ -34,6 +34,10 @@ public:
     // Moves a register into a free slot of another LAB where its margin is above `cur_margin`.
     bool improve_loc(CDB_ATOM_NODE* ff, int cur_lab, const TDC_WNS_MAP& map, int cur_margin);
 
+    // Whether a LAB that is not legalised bears the new sources of its atoms. Unlike the design view's
+    // check_legal it takes no frozen LAB on trust: the atoms of one stay, but their sources may change.
+    static bool check_rewired_lab(int lab);
+
     static void show_slots(const KORA_SLOTS& slots);  // debug lines, for developers
 
     int m_max_moves = 20;  // LABs tried for each atom that moves

@@ -8,6 +8,7 @@
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
 #include "fitter/kora/h/kora_trial.h"
+#include "fitter/kora/legal/kora_lab_question.h"
 #include "host/fitter/kora_labmgr_interface.h"
 
 namespace {
@@ -59,7 +60,7 @@ KORA_BLEGAL::KORA_BLEGAL(AMM_ATOM_ATTR_SPARSE<int>* no_bump)
 bool KORA_BLEGAL::legalize(int lab, int depth, CDB_ATOM_ITERM* crit, const TDC_WNS_MAP* orig,
                            int orig_local) {
     const std::vector<CDB_ATOM_NODE*> atoms = get_slotless_atoms(lab);
-    if (atoms.empty()) return m_design->check_legal(lab, 0);
+    if (atoms.empty()) return check_rewired_lab(lab);
 
     init_timing(crit, orig, orig_local);
     KORA_TRIAL trial;
@@ -97,6 +98,15 @@ bool KORA_BLEGAL::legalize_multi(const std::map<int, int>& labs, int depth, cons
     });
     m_multi_mode = false;
     return ok;
+}
+
+bool KORA_BLEGAL::check_rewired_lab(int lab) {
+    KORA_DESIGN* design = KORA_DESIGN::Get();
+    if (!design->check_legal(lab, /*verbosity=*/0)) return false;
+    if (design->m_lab_mgr->is_lab_modifiable(lab) || design->has_lutram(lab)) return true;
+    LBLK_TX_ON_ATOMS question = kora_make_lab_question(design->m_lab_mgr->get_lab_slots(lab));
+    LBLK_LAB checked;
+    return design->apply_tx_to_lab(checked, question, lab);
 }
 
 // Answers the records that found no place.

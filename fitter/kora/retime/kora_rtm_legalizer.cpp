@@ -73,7 +73,7 @@ void KORA_RTM_LEGALIZER::ResetAnnoDelta(CDB_ATOM_OTERM* src, CDB_ATOM_ITERM* inp
 // Single LABs
 
 bool KORA_RTM_LEGALIZER::IsLegal(int lab) const {
-    return lab == NO_LAB || m_context.design->check_legal(lab, 0);
+    return lab == NO_LAB || KORA_BLEGAL::check_rewired_lab(lab);
 }
 
 bool KORA_RTM_LEGALIZER::Legalize(int lab, bool with_set_limit) const {

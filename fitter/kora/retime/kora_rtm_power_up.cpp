@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fitter/kora/h/kora_blegal.h"
 #include "fitter/kora/retime/kora_rtm_rules.h"
 
 namespace {
@@ -52,7 +53,7 @@ bool KORA_RTM_POWER_UP::AdjustMaskFwd(CDB_ATOM_OTERM* out, KORA_RTM_CHAIN_VALUES
     m_editor.GobbleBuffers(m_neighbours);
     return std::ranges::all_of(m_state.m_swapped_luts, [&](CDB_ATOM_NODE* lut) {
         const int lab = m_context.GetLab(lut);
-        return lab == KORA_RTM_CONTEXT::NO_LAB || m_context.design->check_legal(lab, 0);
+        return lab == KORA_RTM_CONTEXT::NO_LAB || KORA_BLEGAL::check_rewired_lab(lab);
     });
 }
 

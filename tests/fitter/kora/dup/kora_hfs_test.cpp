@@ -144,10 +144,11 @@ TEST_F(Hfs, ACopyThatIsNotKeptLeavesNoTrace) {
 // Clusters take whole LABs, but can't see who shares one with a load behind a boundary.
 TEST_F(Hfs, SendsNoSecondSignalIntoALabWithoutAFreeLine) {
     set("kora_rdup_max_fanout", "1");
-    for (const int other_lines : {42, 43}) {
+    for (const auto& [other_lines, is_frozen] : {std::pair(42, false), {43, false}, {42, true}, {43, true}}) {
         new_design();
         ff = reg({2, 2}, d->input("x"));
-        sink({2, 40}, ff);
+        CDB_ATOM_NODE* outside = sink({2, 40}, ff);
+        if (is_frozen) d->freeze_lab_of(outside);
         d->enter("box");
         sink({2, 40}, ff);
         sink({2, 58}, ff);

@@ -209,6 +209,23 @@ TEST(Mdup, ACopyLeavesAPackedRegisterToItsLut) {
     EXPECT_NE(driver_of(far), lut);
 }
 
+// The copy takes the timed load and leaves the other, and a LAB has only one synchronous clear.
+TEST(Mdup, ACopyLeavesTheLabsOfItsLoadsLegalFrozenOrNot) {
+    for (const auto& [port, is_frozen] :
+         {std::pair(DB_ENA, false), {DB_SCLR, false}, {DB_ENA, true}, {DB_SCLR, true}}) {
+        TRICK_SCENE s;
+        CDB_ATOM_NODE* driver = s.ff(WEST);
+        s.locked_ff(WEST, driver);
+        CDB_ATOM_NODE* timed = s.ff(EAST);
+        const ATOM_SIGNAL untimed_clock = s.pins(5, 1)[0];
+        s.ff(EAST, {}, s.ANY_SLOT, {.clock = untimed_clock, .sync_clear = driver});
+        s.d.connect(timed, port, driver);
+        if (is_frozen) s.d.freeze_lab_of(timed);
+        s.begin();
+        EXPECT_EQ(s.run(mdup(KORA_DUP_ONLY)) > 0, port == DB_ENA) << is_frozen;
+    }
+}
+
 TEST(Mdup, ACopyTakesNoPortOfAPartition) {
     FORK_SCENE s;
     KHD_ROOT::get()->get_partition_model("")->add_partition(s.far->get_instance_name(), false);

@@ -54,18 +54,6 @@ int get_ram_capture_period(const CDB_SGATE_RAM* ram, const CDB_SGATE_ITERM* iter
     return 0;
 }
 
-// Period of the clock that ends paths at this input; 0 when none does.
-int get_capture_period(const CDB_SGATE_ITERM* iterm) {
-    const CDB_SGATE_NODE* node = iterm->get_my_node();
-    if (node->get_sgate_type() == CDB_SGATE_DFF_ENUM) {
-        const bool is_end =
-            iterm == node->get_iterm(CDB_SGATE_DFF::DATA) || iterm == node->get_iterm(CDB_SGATE_DFF::ENABLE);
-        return is_end ? get_period(node->get_iterm(CDB_SGATE_DFF::CLOCK)) : 0;
-    }
-    if (node->get_sgate_type() != CDB_SGATE_SYNCHRONOUS_RAM_ENUM) return 0;
-    return get_ram_capture_period(static_cast<const CDB_SGATE_RAM*>(node), iterm);
-}
-
 // Paths begin at the outputs of this gate.
 bool is_start(const CDB_SGATE_NODE* node) {
     switch (node->get_sgate_type()) {
@@ -121,6 +109,10 @@ private:
         int required = INT_MAX;  // latest that all ends allow
         int period = 0;          // of the clock at the end that allows least
     };
+    struct END {
+        CDB_SGATE_ITERM* iterm;
+        int period;
+    };
     struct ENTRY {
         CDB_SGATE_ITERM* iterm;
         int slack;
@@ -129,7 +121,8 @@ private:
 
     // Null for a gate outside the netlist, which no path passes.
     GATE_TIMES* find(const CDB_SGATE_NODE* node);
-    void mark_reached_gates();
+    void add_ends(const CDB_SGATE_NODE* node);
+    void mark_reached_gates(const CDB_SGATE_NODE* start);
     bool sort_gates_before(CDB_SGATE_ITERM* end);
     void find_arrivals();
     void find_slacks();
@@ -138,9 +131,10 @@ private:
     int m_connection;
     unsigned m_first_id = 0;
     std::vector<CDB_SGATE_NODE*> m_nodes;
-    std::vector<GATE_TIMES> m_times;        // by gate id, from m_first_id on
-    std::vector<CDB_SGATE_ITERM*> m_ends;   // of paths
-    std::vector<CDB_SGATE_NODE*> m_sorted;  // gates between starts and ends, drivers first
+    std::vector<GATE_TIMES> m_times;            // by gate id, from m_first_id on
+    std::vector<END> m_ends;                    // of paths
+    std::vector<const CDB_SGATE_NODE*> m_open;  // reached, but not yet their loads
+    std::vector<CDB_SGATE_NODE*> m_sorted;      // gates between starts and ends, drivers first
     std::vector<ENTRY> m_entries;
 };
 
@@ -163,43 +157,53 @@ SSC_ANALYSIS::GATE_TIMES* SSC_ANALYSIS::find(const CDB_SGATE_NODE* node) {
     return index < m_times.size() && m_times[index].is_in_netlist ? &m_times[index] : nullptr;
 }
 
+// A large netlist is far larger than the cache, so all that one gate needs is done in one visit.
 bool SSC_ANALYSIS::run() {
-    mark_reached_gates();
-    for (CDB_SGATE_NODE* node : m_nodes) {
-        for (unsigned i = 0; i < node->get_iterm_count(); ++i) {
-            CDB_SGATE_ITERM* iterm = node->get_iterm(i);
-            if (iterm && iterm->get_source() && get_capture_period(iterm) > 0) m_ends.push_back(iterm);
-        }
+    for (const CDB_SGATE_NODE* node : m_nodes) {
+        if (!is_start(node)) continue;
+        mark_reached_gates(node);
+        add_ends(node);
     }
-    for (CDB_SGATE_ITERM* end : m_ends) {
-        if (!sort_gates_before(end)) return false;
+    for (const END& end : m_ends) {
+        if (!sort_gates_before(end.iterm)) return false;
     }
     find_arrivals();
     find_slacks();
     return true;
 }
 
-void SSC_ANALYSIS::mark_reached_gates() {
-    std::vector<CDB_SGATE_NODE*> open;
-    for (CDB_SGATE_NODE* node : m_nodes) {
-        if (!is_start(node)) continue;
-        GATE_TIMES* times = find(node);
-        times->is_reached = true;
-        times->state = GATE_TIMES::SORTED;
-        times->arrival = CLOCK_TO_OUTPUT;
-        open.push_back(node);
+void SSC_ANALYSIS::add_ends(const CDB_SGATE_NODE* node) {
+    const auto add = [this](CDB_SGATE_ITERM* iterm, int period) {
+        if (iterm && iterm->get_source() && period > 0) m_ends.push_back({iterm, period});
+    };
+    if (node->get_sgate_type() == CDB_SGATE_DFF_ENUM) {
+        const int period = get_period(node->get_iterm(CDB_SGATE_DFF::CLOCK));
+        add(node->get_iterm(CDB_SGATE_DFF::DATA), period);
+        add(node->get_iterm(CDB_SGATE_DFF::ENABLE), period);
+    } else if (node->get_sgate_type() == CDB_SGATE_SYNCHRONOUS_RAM_ENUM) {
+        for (unsigned i = 0; i < node->get_iterm_count(); ++i) {
+            if (CDB_SGATE_ITERM* iterm = node->get_iterm(i))
+                add(iterm, get_ram_capture_period(static_cast<const CDB_SGATE_RAM*>(node), iterm));
+        }
     }
-    while (!open.empty()) {
-        const CDB_SGATE_NODE* node = open.back();
-        open.pop_back();
+}
+
+void SSC_ANALYSIS::mark_reached_gates(const CDB_SGATE_NODE* start) {
+    GATE_TIMES* start_times = find(start);
+    start_times->is_reached = true;
+    start_times->state = GATE_TIMES::SORTED;
+    start_times->arrival = CLOCK_TO_OUTPUT;
+    for (m_open = {start}; !m_open.empty();) {
+        const CDB_SGATE_NODE* node = m_open.back();
+        m_open.pop_back();
         for (unsigned i = 0; i < node->get_oterm_count(); ++i) {
             const CDB_SGATE_OTERM* oterm = node->get_oterm(i);
             for (unsigned load = 0; oterm && load < oterm->get_fanout_count(); ++load) {
-                CDB_SGATE_NODE* next = oterm->get_fanout(load)->get_my_node();
+                const CDB_SGATE_NODE* next = oterm->get_fanout(load)->get_my_node();
                 GATE_TIMES* times = find(next);
                 if (!times || times->is_reached || get_delay(next) == 0) continue;
                 times->is_reached = true;
-                open.push_back(next);
+                m_open.push_back(next);
             }
         }
     }
@@ -250,10 +254,7 @@ void SSC_ANALYSIS::find_arrivals() {
 }
 
 void SSC_ANALYSIS::find_slacks() {
-    for (CDB_SGATE_ITERM* end : m_ends) {
-        const int period = get_capture_period(end);
-        add_entry(end, period - SETUP, period);
-    }
+    for (const END& end : m_ends) add_entry(end.iterm, end.period - SETUP, end.period);
     for (size_t i = m_sorted.size(); i-- > 0;) {
         const CDB_SGATE_NODE* node = m_sorted[i];
         const GATE_TIMES times = *find(node);

@@ -2,7 +2,7 @@
 
 #include "host/common/hdb.h"
 #include "host/gates/cdb_sgate_component.h"
-#include "host/gates/cdb_sgate_netlist.h"
+#include "host/gates/cdb_sgate_hierarchy.h"
 
 namespace {
 
@@ -17,13 +17,18 @@ std::string get_quoted_name(const std::string& text) {
     return text.substr(begin, text.find('"', begin) - begin);
 }
 
+// A block without a path of its own goes by that of its hierarchy block.
+std::string get_name_in_messages(const CDB_SGATE_NODE* block) {
+    if (block->get_instance_name()) return block->get_instance_name()->get_short_hpath(0);
+    const HDB_INSTANCE_NAME* around = block->get_netlist()->get_hierarchy()->get_instance_name();
+    return around->get_short_hpath(0) + "|" + block->get_name();
+}
+
 GATE_BLOCKS find_blocks(CDB_SGATE_NETLIST* netlist, const std::set<std::string>& names) {
     GATE_BLOCKS blocks;
     for (const CDB_SGATE_NODE* node : netlist->nodes()) {
         const auto* block = dynamic_cast<const CDB_SGATE_COMPONENT*>(node);
-        if (!block) continue;
-        const HDB_INSTANCE_NAME* path = block->get_instance_name();
-        if (names.contains(path ? path->get_short_hpath(0) : block->get_name())) blocks.push_back(block);
+        if (block && names.contains(get_name_in_messages(block))) blocks.push_back(block);
     }
     return blocks;
 }

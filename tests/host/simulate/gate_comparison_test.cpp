@@ -184,7 +184,7 @@ TEST(GATE_WARNINGS, excuse_only_the_memory_that_is_named_and_only_as_far_as_warn
     }
     GATE_WARNINGS warnings;
     for (const auto& [id, text] :
-         {std::pair(276027, "RAM \"dmem\" has two clocks"), std::pair(276022, "RAM \"rom\" differs")}) {
+         {std::pair(276027, "RAM \"|dmem\" has two clocks"), std::pair(276022, "RAM \"|rom\" differs")}) {
         MSG_SINK::ENTRY message;
         message.id = id;
         message.text = text;

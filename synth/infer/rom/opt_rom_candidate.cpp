@@ -1,5 +1,6 @@
 #include "synth/infer/rom/opt_rom_candidate.h"
 
+#include "synth/infer/choice/opt_ram_block_info.h"
 #include "synth/infer/infer_msgs.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/infer_utility.h"
@@ -11,6 +12,7 @@ OPT_ROM_CANDIDATE::OPT_ROM_CANDIDATE(OPT_ROM_SLICES slices, const INFER_CONTEXT&
     : OPT_RAM_BLOCK_CANDIDATE(context), m_rom_slice_vec(std::move(slices)), m_rom_inference(inference) {}
 
 int OPT_ROM_CANDIDATE::get_n_blocks_used(int block_bits, int) const {
+    if (uses_ram_info()) return m_ram_block_info->get_number_of_blocks_for_ram(this);
     return infer_divide_up(get_n_bits(), block_bits);
 }
 
@@ -54,8 +56,8 @@ void OPT_ROM_CANDIDATE::do_conversion(const std::string& mif_filename) {
     INFER_MEGAFUNCTION instance(context, main.get_name_node(),
                                 infer_get_sync_ram_component_type(m_family_info));
     const std::string name = instance.get_message_name();
-    // Until its first read the block shows 0, as an output register does, but the logic showed word 0.
-    if (!main.moved_output_registers()) {
+    // Until its first read the block shows 0. The logic showed word 0, or what its output registers start at.
+    if (!main.moved_output_registers() || rom_takes_in_power_up_one(m_rom_slice_vec)) {
         infer_post(MSG_INFER::W::ROM_FUNCTIONALITY_CHANGE_ORVSYNCRAM(name), instance.get());
     }
 

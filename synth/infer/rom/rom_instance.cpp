@@ -16,6 +16,14 @@ namespace {
 
 using SLICE = OPT_ROM_POTENTIAL_CANDIDATE;
 
+bool takes_address_registers(const SLICE& main) {
+    return main.has_read_address_regs() && !main.moved_output_registers();
+}
+
+bool takes_output_registers(const SLICE& main) {
+    return main.has_output_regs() || main.moved_output_registers();
+}
+
 bool is_live_register(const CDB_SGATE_NODE* node) {
     if (sutil_is_a_dff(node) && node->has_fanout()) return true;
     infer_msg_debug("Has fanout: %d Is dff: %d oterm has fanout:%d", node->has_fanout(), sutil_is_a_dff(node),
@@ -65,16 +73,27 @@ void give_up_lost_registers(OPT_ROM_SLICES& rom) {
 
 bool rom_has_address_registers_in_netlist(const OPT_ROM_SLICES& rom) {
     const SLICE& main = *rom[0];
-    if (!main.has_read_address_regs() || main.moved_output_registers()) return true;
+    if (!takes_address_registers(main)) return true;
     return std::ranges::all_of(*main.m_actual_address_iterm_vec, [](const CDB_SGATE_ITERM* data) {
         return is_live_register(data->get_my_node());
     });
 }
 
 bool rom_has_output_registers_in_netlist(const OPT_ROM_SLICES& rom) {
-    if (!rom[0]->has_output_regs() && !rom[0]->moved_output_registers()) return true;
+    if (!takes_output_registers(*rom[0])) return true;
     return std::ranges::all_of(
         rom, [](const auto& slice) { return is_live_register(slice->m_output_reg_q_oterm->get_my_node()); });
+}
+
+bool rom_takes_in_power_up_one(const OPT_ROM_SLICES& rom) {
+    const SLICE& main = *rom[0];
+    const auto starts_at_one = [](const auto* terminal) {
+        return infer_is_power_up_one(terminal->get_my_node());
+    };
+    return (takes_address_registers(main) &&
+            std::ranges::any_of(main.m_address_reg_d_iterm_vec, starts_at_one)) ||
+           (takes_output_registers(main) &&
+            std::ranges::any_of(rom, starts_at_one, &SLICE::m_output_reg_q_oterm));
 }
 
 std::optional<std::string> create_mif_file(const OPT_ROM_SLICES& rom, const INFER_CONTEXT& context,
@@ -100,7 +119,7 @@ std::optional<std::string> create_mif_file(const OPT_ROM_SLICES& rom, const INFE
 
 void rom_finish_instance(const OPT_ROM_SLICES& rom, const INFER_CONTEXT& context,
                          INFER_MEGAFUNCTION& instance, const char* port, MSG_I* info) {
-    const bool takes_registers = rom[0]->has_output_regs() || rom[0]->moved_output_registers();
+    const bool takes_registers = takes_output_registers(*rom[0]);
     const int width = rom.size();
     for (int bit = 0; bit < width; ++bit) {
         instance.replace_output(port, bit,
@@ -121,6 +140,9 @@ void create_lpm_rom(OPT_ROM_SLICES& rom, const INFER_CONTEXT& context, int& mif_
 
     const SLICE& main = *rom[0];
     INFER_MEGAFUNCTION instance(context, main.get_name_node(), CDB_SGATE_COMPONENT_LPM_ROM);
+    const std::string name = instance.get_message_name();
+    if (rom_takes_in_power_up_one(rom))
+        infer_post(MSG_INFER::W::ROM_FUNCTIONALITY_CHANGE_ORVSYNCRAM(name), instance.get());
     instance.set("LPM_WIDTH", rom.size());
     instance.set("LPM_WIDTHAD", main.get_address_width());
     instance.set("LPM_NUMWORDS", main.get_depth());
@@ -130,6 +152,5 @@ void create_lpm_rom(OPT_ROM_SLICES& rom, const INFER_CONTEXT& context, int& mif_
     instance.connect_bus("address", *main.m_actual_address_iterm_vec);
     instance.connect("inclock", main.m_address_reg_signals.clock_iterm);
     instance.connect("outclock", main.m_output_reg_signals.clock_iterm);
-    rom_finish_instance(rom, context, instance, "q",
-                        MSG_INFER::I::LPM_ROM_INFERRED(instance.get_message_name()));
+    rom_finish_instance(rom, context, instance, "q", MSG_INFER::I::LPM_ROM_INFERRED(name));
 }

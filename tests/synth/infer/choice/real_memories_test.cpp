@@ -127,6 +127,7 @@ const CASE CASES[] = {
     {"MLAB_PHI_M10K", {DEV_FAMILY_8, 1, 1, 0, PLENTY}, "r8x3 r64x2 r16x4", "-MS"},
     {"MLAB_TAU_M20K", {TESKA, 1, 2, 0, PLENTY}, "o16x3 r8x3 t8x2 r16x4 r8x5", "--MSM"},
     {"a_rom_keeps_its_block", {TESKA, 0, 1, 0, PLENTY}, "o32x4 r8x3", "M-"},
+    {"a_rom_wider_than_a_port_needs_two", {TESKA, 0, 2, 0, PLENTY}, "o16x42 r8x3", "M-"},
     {"a_pair_shares_a_block", {TESKA, 0, 1, 0, PLENTY}, "s8x4 r8x6 s8x3", "M-M"},
     {"a_pair_goes_together", {TESKA, 0, 1, 0, PLENTY}, "s8x2 r8x6 s8x3", "-M-"},
     {"chains_in_each_place", {MORPA, 1, 1, 0, PLENTY}, "r8x3 c12x4 c10x4 c5x3", "-SM-"},
@@ -170,7 +171,7 @@ TEST_P(RandomMemories, FitTheDeviceAndWork) {
         for (int i = 0; i < 6; ++i) {
             const char kind = "orsdcc"[below(family == MORPA ? 6 : 4)];
             const int depth = kind == 'c' ? 6 + below(8) : 8 << below(2);
-            const int width = kind != 'o' && below(6) == 0 ? 41 + below(4) : 2 + below(5);
+            const int width = below(6) == 0 ? 41 + below(4) : 2 + below(5);
             memories += kind + std::to_string(depth) + "x" + std::to_string(width) + " ";
         }
         MEMORIES m(device, memories);

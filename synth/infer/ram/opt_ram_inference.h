@@ -106,8 +106,8 @@ private:
 
     // Of the current run of infer_ram_blocks. The last three keep it linear where memories share an address.
     std::unordered_set<const CDB_SGATE_OPERATOR*> m_visited_muxes;
-    std::list<MUXES> m_mux_groups;  // those with both addresses and the write enable in common
-    std::unordered_map<const CDB_SGATE_OPERATOR*, const MUXES*> m_group_of_mux;
+    std::list<MUXES> m_mux_groups;
+    std::unordered_map<const CDB_SGATE_OPERATOR*, const MUXES*> m_group_of_mux;  // slices that may join it
     std::unordered_map<const CDB_SGATE_OTERM*, bool> m_feeds_a_gate_twice;
 };
 

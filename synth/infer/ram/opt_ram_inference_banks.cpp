@@ -137,18 +137,36 @@ bool OPT_RAM_INFERENCE::find_ram_slice_from_mux(RAM& ram, CDB_SGATE_OPERATOR* mu
 
 // The other slices
 
-// Equal for all slices of a RAM: the sources of its write enable and of both addresses. Empty for a multiplexer
-// whose first word is no word of a RAM.
-static std::vector<INFER_SOURCE_KEY> get_bank_key(CDB_SGATE_OPERATOR* mux) {
+using BANK_KEY = std::vector<INFER_SOURCE_KEY>;
+
+// Equal for all slices of a RAM: the sources of its write clock, its write enable and both addresses. Empty for a
+// multiplexer whose first word is no word of a RAM.
+static BANK_KEY get_bank_key(CDB_SGATE_OPERATOR* mux) {
     OPT_RAM_POTENTIAL_CANDIDATE ram(mux, ACF_VALUE_AUTO);
     RAM_READ_PORT& read = ram.m_read[PORT_A];
     CDB_SGATE_NODE* first_word = infer_get_neighbour_registers(mux).first_word;
     if (!first_word || !check_read_address(read, mux) || !ram.find_ram_write_logic(first_word, 0)) return {};
 
     const RAM_WRITE_PORT& write = ram.m_write[PORT_A];
-    std::vector key = {INFER_SOURCE_KEY(write.we_iterm)};
+    BANK_KEY key = {INFER_SOURCE_KEY(first_word->get_iterm(CDB_SGATE_DFF::CLOCK)),
+                    INFER_SOURCE_KEY(write.we_iterm)};
     for (const CDB_SGATE_ITERM* bit : read.address.iterm_vec) key.emplace_back(bit);
     for (const CDB_SGATE_ITERM* bit : write.address.dff_d_iterm_vec) key.emplace_back(bit);
+    return key;
+}
+
+// Equal for slices whose output registers can make one group; empty for a slice without one.
+static BANK_KEY get_output_key(CDB_SGATE_OPERATOR* mux) {
+    RAM_SECONDARY_SIGNALS signals;
+    if (!find_output_register(mux->get_oterm(0), signals)) return {};
+    BANK_KEY key = {INFER_SOURCE_KEY(signals.clock_iterm), INFER_SOURCE_KEY(signals.clear_iterm)};
+    CDB_SGATE_NODE* gate = infer_get_driver(signals.clock_enable_iterm);
+    if (!infer_is_comb(gate, CDB_SGATE_COMB::AND)) {
+        key.emplace_back(signals.clock_enable_iterm);
+        return key;
+    }
+    // Copies of one AND gate are one enable.
+    for (unsigned i = 0; i < gate->get_iterm_count(); ++i) key.emplace_back(gate->get_iterm(i));
     return key;
 }
 
@@ -160,18 +178,23 @@ static const CDB_SGATE_ITERM* get_first_driven_select(CDB_SGATE_OPERATOR* mux) {
     return nullptr;
 }
 
+// A first slice without an output register takes the others whatever they have; one with it only its like.
 void OPT_RAM_INFERENCE::group_muxes_on(const CDB_SGATE_OTERM* select) {
-    std::map<std::vector<INFER_SOURCE_KEY>, MUXES*> groups;
+    std::map<std::pair<BANK_KEY, BANK_KEY>, MUXES*> groups;
+    const auto join = [&](CDB_SGATE_OPERATOR* mux, const BANK_KEY& key, const BANK_KEY& output_key) {
+        MUXES*& group = groups[{key, output_key}];
+        if (!group) group = &m_mux_groups.emplace_back();
+        group->push_back(mux);
+        m_group_of_mux[mux] = group;
+    };
     for (unsigned i = 0; i < select->get_fanout_count(); ++i) {
         const CDB_SGATE_ITERM* load = select->get_fanout(i);
         CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(load->get_my_node());
         if (!mux || load != get_first_driven_select(mux)) continue;
-        const std::vector<INFER_SOURCE_KEY> key = get_bank_key(mux);
+        const BANK_KEY key = get_bank_key(mux);
         if (key.empty()) continue;
-        MUXES*& group = groups[key];
-        if (!group) group = &m_mux_groups.emplace_back();
-        group->push_back(mux);
-        m_group_of_mux[mux] = group;
+        join(mux, key, {});
+        if (const BANK_KEY output_key = get_output_key(mux); !output_key.empty()) join(mux, key, output_key);
     }
 }
 

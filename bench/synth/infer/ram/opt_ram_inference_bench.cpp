@@ -49,6 +49,23 @@ void add_banks_with_one_enable(GATE_DESIGN& design, size_t gate_count) {
     }
 }
 
+// One wide bank, each bit of which is read with an enable of its own.
+void add_slices_with_own_enables(GATE_DESIGN& design, size_t gate_count) {
+    const GATE_SIGNAL clock = design.input("clk"), write_enable = design.input("we");
+    const GATE_BUS address = design.inputs("ra", 4);
+    GATE_BUS enables = design.decoder("decoder", design.inputs("wa", 4));
+    for (GATE_SIGNAL& enable : enables) enable = design.and_gate({enable, write_enable});
+    for (int i = 0; design.gate_count() < gate_count; ++i) {
+        const std::string name = "m" + std::to_string(i);
+        const GATE_SIGNAL data = design.input(name + "_d");
+        GATE_BUS words;
+        for (GATE_SIGNAL enable : enables)
+            words.push_back(design.reg(name + "_" + std::to_string(words.size()), data, {clock, enable}));
+        const GATE_SIGNAL bit = design.wide_mux(name, address, words);
+        design.output(name + "_y", design.reg(name + "_q", bit, {clock, design.input(name + "_enable")}));
+    }
+}
+
 void recognise(benchmark::State& state, BUILD build) {
     GATE_DESIGN d;
     build(d, state.range(0));
@@ -91,6 +108,7 @@ BENCHMARK_CAPTURE(recognise, samples, add_samples)->Apply(once_at_each_size);
 BENCHMARK_CAPTURE(recognise, gates_on_one_address, add_gates_on_one_address)->Apply(once_at_each_size);
 BENCHMARK_CAPTURE(recognise, banks_on_one_address, add_banks_on_one_address)->Apply(once_at_each_size);
 BENCHMARK_CAPTURE(recognise, banks_with_one_enable, add_banks_with_one_enable)->Apply(once_at_each_size);
+BENCHMARK_CAPTURE(recognise, slices_with_own_enables, add_slices_with_own_enables)->Apply(once_at_each_size);
 BENCHMARK(rebuild_as_logic)->Apply(once_at_each_size);
 
 }  // namespace

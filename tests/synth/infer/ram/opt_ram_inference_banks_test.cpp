@@ -130,6 +130,15 @@ TEST(RegisterBank, LeavesOutASliceWhoseOutputRegisterDoesNotFit) {
     }
 }
 
+TEST(RegisterBank, TakesCopiesOfOneAndGateAsOneOutputEnable) {
+    RAM_DESIGN d;
+    BANK bank(d, false);
+    bank.finish();
+    const GATE_BUS conditions = d.inputs("en", 2);
+    for (GATE_SIGNAL out : bank.outputs) connect(out, CDB_SGATE_DFF::ENABLE, d.and_gate(conditions));
+    EXPECT_EQ(infer_widths(d), "3");
+}
+
 TEST(RegisterBank, ThatSharesItsReadAddressIsARamOfItsOwn) {
     RAM_DESIGN d;
     BANK first(d, false, "a_"), second(d, true, "b_");

@@ -20,6 +20,34 @@ bool is_driven(const CDB_ATOM_ITERM* iterm) {
     return iterm && iterm->get_source(CDB_TRAVERSE::LOCAL);
 }
 
+// Makes the inputs of a new LUTRAM atom, all low until its maker connects them.
+void tie_lutram_inputs(AMM_ATOM_MOD_UTILITY* amu, CDB_ATOM_NODE* atom, unsigned address_bits,
+                       bool has_enable) {
+    const auto tie_to_gnd = [&](DB_INPUT_PORT_TYPE port, unsigned index) {
+        AMM_CONNECTION link;
+        link.is_gnd = true;
+        link.dst_atom = atom;
+        link.dst_port_type = port;
+        link.dst_port_index = static_cast<unsigned short>(index);
+        amu->connect(&link, nullptr);
+    };
+    tie_to_gnd(DB_CLK0, 0);
+    tie_to_gnd(DB_CLK1, 0);
+    if (has_enable) {
+        tie_to_gnd(DB_ENA0, 0);
+        tie_to_gnd(DB_ENA1, 0);
+    }
+    tie_to_gnd(DB_PORTA_DATAIN, 0);
+    tie_to_gnd(DB_WRITE_ENABLE, 0);
+    for (unsigned i = 0; i < address_bits; ++i) tie_to_gnd(DB_WRITE_ADDRESS, i);
+    for (unsigned i = 0; i < address_bits; ++i) tie_to_gnd(DB_READ_ADDRESS, i);
+    for (const DB_INPUT_PORT_TYPE clock_port : {DB_CLK0, DB_CLK1}) {
+        CDB_ATOM_ITERM* clock = atom->get_input_term_by_type(clock_port);
+        clock->check_is_modifiable_or_die_header();
+        clock->set_global_type(0);
+    }
+}
+
 }  // namespace
 
 CDB_ATOM_NODE* KORA_AMU::create_comb_node(CDB_ATOM_NODE* tmpl, const char* name, const CDB_LUTMASK& mask) {
@@ -155,29 +183,7 @@ CDB_ATOM_NODE* KORA_AMU::create_mlab_node_nt(unsigned address_bits, unsigned wor
     m_amu->set_content_bits(atom, CGA_LUTRAM_CONTENTS, contents);
     m_amu->set_int_parameter(atom, 132, 1);
 
-    const auto tie_to_gnd = [&](DB_INPUT_PORT_TYPE port, unsigned index) {
-        AMM_CONNECTION link;
-        link.is_gnd = true;
-        link.dst_atom = atom;
-        link.dst_port_type = port;
-        link.dst_port_index = static_cast<unsigned short>(index);
-        m_amu->connect(&link, nullptr);
-    };
-    tie_to_gnd(DB_CLK0, 0);
-    tie_to_gnd(DB_CLK1, 0);
-    if (is_driven(tmpl->get_input_term_by_type(DB_ENA))) {
-        tie_to_gnd(DB_ENA0, 0);
-        tie_to_gnd(DB_ENA1, 0);
-    }
-    tie_to_gnd(DB_PORTA_DATAIN, 0);
-    tie_to_gnd(DB_WRITE_ENABLE, 0);
-    for (unsigned i = 0; i < address_bits; ++i) tie_to_gnd(DB_WRITE_ADDRESS, i);
-    for (unsigned i = 0; i < address_bits; ++i) tie_to_gnd(DB_READ_ADDRESS, i);
-    for (const DB_INPUT_PORT_TYPE clock_port : {DB_CLK0, DB_CLK1}) {
-        CDB_ATOM_ITERM* clock = atom->get_input_term_by_type(clock_port);
-        clock->check_is_modifiable_or_die_header();
-        clock->set_global_type(0);
-    }
+    tie_lutram_inputs(m_amu, atom, address_bits, is_driven(tmpl->get_input_term_by_type(DB_ENA)));
     register_with_fitter(atom, tmpl);
 
     int x = -1, y = -1;

@@ -105,7 +105,7 @@ KORA_ANNO::KORA_ANNO(KORA_STRATEGY_TYPE stage)
       m_show_anno(cfg_is_on("kora_show_anno", false)) {
     CMP_FACADE* cmp = FITAPI_FITCC::get_ptr_to_fitcc_env()->get_cmp();
     m_family = cmp->get_family();
-    const bool is_zandor_group = m_family == DEV_FAMILY_TESKA || m_family == DEV_FAMILY_ZANDOR;
+    const bool is_zandor_group = dev_is_zandor_group(cmp->get_family());
     if (stage == KORA_PRE_APL_BLE) {
         m_use_talvi = true;
         m_use_curr_anno = false;

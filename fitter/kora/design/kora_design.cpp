@@ -20,6 +20,9 @@ namespace {
 
 constexpr int CCYCLE_REPORT_TRAIT = 202;
 
+// Where terminals at the periphery have places of their own: the values of "kora_use_external_ports".
+enum { EXTERNAL_PORTS_IN_LABS = 1, EXTERNAL_PORTS_ALWAYS = 2 };
+
 bool design_has_pr_partition() {
     const auto& partitions = KHD_ROOT::get()->get_partition_model("")->get_partitions();
     return std::any_of(partitions.begin(), partitions.end(),
@@ -65,8 +68,9 @@ KORA_DESIGN::KORA_DESIGN(KORA_STRATEGY_TYPE stage)
     m_inst_asgn_mgr = new KORA_INST_ASGN_MGR();
     m_has_pr_partition = design_has_pr_partition();
 
-    const int use_external_ports = cfg_get_int_value("kora_use_external_ports", 2);
-    m_use_external_ports = use_external_ports == 2 || (use_external_ports == 1 && stage == KORA_POST_QUENCH);
+    const int use_external_ports = cfg_get_int_value("kora_use_external_ports", EXTERNAL_PORTS_ALWAYS);
+    m_use_external_ports = use_external_ports == EXTERNAL_PORTS_ALWAYS ||
+                           (use_external_ports == EXTERNAL_PORTS_IN_LABS && stage == KORA_POST_QUENCH);
     m_place_info = DMGR_UTILITY::get_current_device()->get_die_info()->get_die()->get_place_info();
 }
 

@@ -151,7 +151,8 @@ CDB_ATOM_ITERM* KORA_DESIGN::find_equiv_iterm(CDB_ATOM_NODE* node, CDB_ATOM_ITER
 }
 
 bool KORA_DESIGN::is_global_signal(const CDB_ATOM_ITERM* iterm) {
-    return iterm->get_global_type() != 0 && iterm->get_global_type() != 3;
+    enum { NO_GLOBAL_TYPE = 0, COUNTS_AS_LOCAL = 3 };
+    return iterm->get_global_type() != NO_GLOBAL_TYPE && iterm->get_global_type() != COUNTS_AS_LOCAL;
 }
 
 bool KORA_DESIGN::is_oterm_dont_touch(CDB_ATOM_OTERM* oterm, e_AMM_ATOM_MOD_OPS op,

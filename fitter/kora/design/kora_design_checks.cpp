@@ -20,6 +20,9 @@
 
 namespace {
 
+// The verbosities of check_legal. Any other prints just the verdict.
+enum { SILENT = 0, DUMP_IF_ILLEGAL = 2, DUMP_ALWAYS = 3 };
+
 int kora_design_check_legal_cnt = 0;  // numbers the JSON dumps of the process
 
 int source_atom_id(const CDB_ATOM_ITERM* iterm) {
@@ -129,13 +132,13 @@ bool KORA_DESIGN::check_legal(int lab, int verbosity) {
         if (!slots[slot]) continue;
         tx.place(int(slot), slots[slot]);
         if (!slots[slot]->is_lutram()) continue;
-        if (verbosity != 0) kora_msg_debug("LAB %d LEGAL (has lutram)", lab);
+        if (verbosity != SILENT) kora_msg_debug("LAB %d LEGAL (has lutram)", lab);
         return true;
     }
     LBLK_LAB checked;
     const bool is_legal = apply_tx_to_lab(checked, tx, lab);
-    if (verbosity != 0) kora_msg_debug(is_legal ? "LAB %d LEGAL" : "LAB %d ILLEGAL", lab);
-    if (verbosity == 3 || (verbosity == 2 && !is_legal)) {
+    if (verbosity != SILENT) kora_msg_debug(is_legal ? "LAB %d LEGAL" : "LAB %d ILLEGAL", lab);
+    if (verbosity == DUMP_ALWAYS || (verbosity == DUMP_IF_ILLEGAL && !is_legal)) {
         kora_show_lab_slots(slots);
         std::cout << checked;
         write_json(checked, m_atom_netlist);
@@ -146,7 +149,7 @@ bool KORA_DESIGN::check_legal(int lab, int verbosity) {
 bool KORA_DESIGN::check_legal_labs() {
     bool all_are_legal = true;
     for (int lab = 0; lab < m_lab_mgr->num_labs(); ++lab) {
-        if (!check_legal(lab, 2)) all_are_legal = false;
+        if (!check_legal(lab, DUMP_IF_ILLEGAL)) all_are_legal = false;
     }
     return all_are_legal;
 }

@@ -16,6 +16,10 @@
 
 namespace {
 
+// The fragments of an ALE: each half has a LUT position, and then two register positions.
+enum { FIRST_LUT = 0, SECOND_LUT = 3, SECOND_HALF_FF = 4 };
+constexpr int MAX_INPUTS_OF_HALF = 5;  // a LUT with more fills its ALE
+
 struct SLOT {
     int lab = -1, ale = -1, frag = -1;
     bool is_known() const { return lab != -1 && ale != -1 && frag != -1; }
@@ -74,15 +78,15 @@ int KORA_DESIGN::get_real_lab_id(CDB_ATOM_NODE* atom, int* ale, int* frag) const
 CDB_ATOM_NODE* KORA_DESIGN::get_partner_lut(CDB_ATOM_NODE* atom) const {
     if (!atom->is_lcell_comb()) return nullptr;
     const SLOT slot = slot_of(m_lab_mgr, atom);
-    if (!slot.is_known() || (slot.frag != 0 && slot.frag != 3)) return nullptr;
-    return atom_in_same_ale(m_lab_mgr, slot, 3 - slot.frag);
+    if (!slot.is_known() || (slot.frag != FIRST_LUT && slot.frag != SECOND_LUT)) return nullptr;
+    return atom_in_same_ale(m_lab_mgr, slot, slot.frag == FIRST_LUT ? SECOND_LUT : FIRST_LUT);
 }
 
 CDB_ATOM_NODE* KORA_DESIGN::get_partner_ff(CDB_ATOM_NODE* atom) const {
     if (!atom->is_ff()) return nullptr;
     const SLOT slot = slot_of(m_lab_mgr, atom);
     if (!slot.is_known()) return nullptr;
-    static const int partner_frags[] = {-1, 2, 1, -1, 5, 4};
+    static const int partner_frags[] = {-1, 2, 1, -1, 5, 4};  // by fragment
     const int frag = partner_frags[slot.frag];
     return frag == -1 ? nullptr : atom_in_same_ale(m_lab_mgr, slot, frag);
 }
@@ -96,17 +100,17 @@ CDB_ATOM_NODE* KORA_DESIGN::get_other_lut(CDB_ATOM_NODE* atom) const {
 }
 
 void KORA_DESIGN::get_ff_ale_frags(CDB_ATOM_OTERM* lut_out, int lut_frag, int* ff1, int* ff2) const {
-    kora_require(lut_frag == 0 || lut_frag == 3, "(lut_frag == 0) || (lut_frag == 3)");
-    const DEV_FAMILY_ENUM family = get_internal_family_enum();
-    if (family != DEV_FAMILY_TESKA && family != DEV_FAMILY_ZANDOR) {
+    kora_require(lut_frag == FIRST_LUT || lut_frag == SECOND_LUT, "(lut_frag == 0) || (lut_frag == 3)");
+    if (!dev_is_zandor_group(get_internal_family_enum())) {
         *ff1 = lut_frag + 1;
         if (ff2) *ff2 = lut_frag + 2;
         return;
     }
     CDB_ATOM_NODE* lut = lut_out->get_my_node();
     kora_require(lut->is_lcell_comb(), "lut->is_lcell_comb()");
-    if (num_connected_data_ports(lut) > 5) {
-        *ff1 = 4;
+    // Here each output of a cell has a dedicated wire to just one register.
+    if (num_connected_data_ports(lut) > MAX_INPUTS_OF_HALF) {
+        *ff1 = SECOND_HALF_FF;
     } else {
         *ff1 = lut_frag + (lut_out->is_used_as(DB_SUM_OUT) ? 1 : 2);
     }
@@ -240,24 +244,17 @@ int KORA_DESIGN::get_pavrel_id(CDB_ATOM_NODE* atom) const {
 }
 
 bool KORA_DESIGN::can_lcell_go_to_location(int x, int y) {
-    switch (m_fitcc_env->get_device()->get_physical_location_type(x, y, 0) & 0xFFFF) {
-        case 0x285:  // logic or LUTRAM
-            init_marel_lutram_locations();
-            return !m_lutram_grid[x][y];
-        case 0x7:
-        case 0x22D:
-        case 0x22E:
-        case 0x284:
-        case 0x252:
-            return true;
-        default:
-            return false;
-    }
+    const FITCC_DEVICE* device = m_fitcc_env->get_device();
+    if ((device->get_physical_location_type(x, y, 0) & 0xFFFF) != DEV_LOCATION_LUTRAM_LAB)
+        return device->is_lab(x, y);
+    init_marel_lutram_locations();
+    return !m_lutram_grid[x][y];
 }
 
 LBLK_OPTS KORA_DESIGN::get_lblk_opts() const {
+    constexpr int FULL_CHECK = 2;
     LBLK_OPTS opts{
-        2,
+        FULL_CHECK,
         {true,  false, true,  true,  true,  false, true,  false, false, false, true,  false, true,
          false, false, false, false, false, false, false, true,  false, false, false, false, false},
         0xFFFF,

@@ -51,7 +51,8 @@ bool has_neighbour(CDB_ATOM_NODE* atom, bool (*is_wanted)(const CDB_ATOM_NODE*))
     return false;
 }
 
-// Whether routing to this load passes a point that few signals can pass.
+// Whether routing to this load passes a point that few signals can pass. The numbers are the device's
+// codes for kinds of periphery cells, their ports, sites and implementations; our devices have none of them.
 bool is_behind_choke_point(const CDB_ATOM_NODE* atom, int port, int location_type, int impl) {
     if (atom->is_ff()) return port == DB_DATAIN && location_type == 0x2AD;
     switch (atom->get_choke_kind()) {

@@ -46,8 +46,8 @@ HDB_OPTION_TARGET::~HDB_OPTION_TARGET() = default;
 void HDB_OPTION_TARGET::set_option(ACF_VARIABLE_TYPE_ENUM variable, int value) {
     unset_option(variable);
     if (!m_options) m_options = std::make_unique<std::vector<OPTION>>();
-    m_options->push_back(
-        {variable, HDB_DERIVED_OPTION<1>(value), HDB_DERIVED_OPTION<2>(value), HDB_DERIVED_OPTION<6>(value)});
+    m_options->push_back({variable, HDB_DERIVED_OPTION<HDB_BOOL>(value), HDB_DERIVED_OPTION<HDB_INT>(value),
+                          HDB_DERIVED_OPTION<HDB_ENUM>(value)});
 }
 
 void HDB_OPTION_TARGET::unset_option(ACF_VARIABLE_TYPE_ENUM variable) {
@@ -77,14 +77,14 @@ const HDB_DERIVED_OPTION<VALUE_TYPE>* HDB_DERIVED_OPTION<VALUE_TYPE>::get_single
     const HDB_OPTION_TARGET* target, ACF_VARIABLE_TYPE_ENUM variable, bool) {
     const HDB_OPTION_TARGET::OPTION* option = target->derive_option(variable);
     if (!option) return nullptr;
-    if constexpr (VALUE_TYPE == 1) return &option->as_bool;
-    if constexpr (VALUE_TYPE == 2) return &option->as_int;
-    if constexpr (VALUE_TYPE == 6) return &option->as_enum;
+    if constexpr (VALUE_TYPE == HDB_BOOL) return &option->as_bool;
+    if constexpr (VALUE_TYPE == HDB_INT) return &option->as_int;
+    if constexpr (VALUE_TYPE == HDB_ENUM) return &option->as_enum;
 }
 
-template class HDB_DERIVED_OPTION<1>;
-template class HDB_DERIVED_OPTION<2>;
-template class HDB_DERIVED_OPTION<6>;
+template class HDB_DERIVED_OPTION<HDB_BOOL>;
+template class HDB_DERIVED_OPTION<HDB_INT>;
+template class HDB_DERIVED_OPTION<HDB_ENUM>;
 
 HDB_INSTANCE_NAME::HDB_INSTANCE_NAME(HDB_NAMESPACE* name_space, HDB_INSTANCE_NAME* parent,
                                      std::string_view unit_name)

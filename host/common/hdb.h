@@ -14,14 +14,16 @@ class HDB_NAMESPACE;
 class HDB_OPTION_TARGET;
 class MSG_LOCATION_SCHEMA;
 
-// The value of an option as seen from a target. VALUE_TYPE: 1 bool, 2 int, 6 enumerator.
+enum HDB_VALUE_TYPE { HDB_BOOL = 1, HDB_INT = 2, HDB_ENUM = 6 };
+
+// The value of an option as seen from a target.
 template <int VALUE_TYPE>
 class HDB_DERIVED_OPTION {
-    static_assert(VALUE_TYPE == 1 || VALUE_TYPE == 2 || VALUE_TYPE == 6);
+    static_assert(VALUE_TYPE == HDB_BOOL || VALUE_TYPE == HDB_INT || VALUE_TYPE == HDB_ENUM);
 
 public:
-    using VALUE = std::conditional_t<VALUE_TYPE == 1, bool,
-                                     std::conditional_t<VALUE_TYPE == 2, int, ACF_ENUM_VALUE_ENUM>>;
+    using VALUE = std::conditional_t<VALUE_TYPE == HDB_BOOL, bool,
+                                     std::conditional_t<VALUE_TYPE == HDB_INT, int, ACF_ENUM_VALUE_ENUM>>;
 
     explicit HDB_DERIVED_OPTION(int value) : m_value(static_cast<VALUE>(value)) {}
 
@@ -58,9 +60,9 @@ protected:
     // One value in each of the forms in which it may be asked for.
     struct OPTION {
         ACF_VARIABLE_TYPE_ENUM variable;
-        HDB_DERIVED_OPTION<1> as_bool;
-        HDB_DERIVED_OPTION<2> as_int;
-        HDB_DERIVED_OPTION<6> as_enum;
+        HDB_DERIVED_OPTION<HDB_BOOL> as_bool;
+        HDB_DERIVED_OPTION<HDB_INT> as_int;
+        HDB_DERIVED_OPTION<HDB_ENUM> as_enum;
     };
 
     const OPTION* find_own_option(ACF_VARIABLE_TYPE_ENUM variable) const;

@@ -282,9 +282,11 @@ private:
     std::vector<CDB_SGATE_OTERM*> m_oterms;
 };
 
-// Bus operator. Its terminals are entered into the gate and placed in the ports 1 to 3:
-// select, data, output of a multiplexer; inputs, none, outputs of a decoder; two operands
-// and the result of an arithmetic operator.
+// Named for a multiplexer. A decoder has its inputs at the select port, arithmetic its two operands there and
+// at the data port.
+enum CDB_SGATE_OPERATOR_PORT { OPERATOR_SELECT_PORT = 1, OPERATOR_DATA_PORT = 2, OPERATOR_OUTPUT_PORT = 3 };
+
+// Bus operator. Its terminals are entered into the gate and placed in its ports.
 class CDB_SGATE_OPERATOR : public CDB_SGATE_NODE {
 public:
     enum OPERATOR_TYPE { ADDER = 0, MULTIPLIER = 1, MULTIPLEXER = 9, DECODER = 11, SUBTRACTOR = 13 };

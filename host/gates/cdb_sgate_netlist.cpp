@@ -80,7 +80,7 @@ void CDB_SGATE_NETLIST::sweep() {
     for (size_t slot = 0; slot < m_slots.size(); ++slot) {
         if (!m_slots[slot] || is_used[slot]) continue;
         for (const auto& iterm : m_slots[slot]->m_iterms) {
-            if (iterm) iterm->disconnect_from_source(2);
+            if (iterm) iterm->disconnect_from_source(/*reason=*/2);
         }
         m_swept.push_back(std::move(m_slots[slot]));
     }

@@ -7,7 +7,7 @@ struct CDB_SGATE_RAM::INPUT {
 };
 
 // In the order in which the terminals stand in the gate.
-const CDB_SGATE_RAM::INPUT CDB_SGATE_RAM::INPUTS[10] = {
+const CDB_SGATE_RAM::INPUT CDB_SGATE_RAM::INPUTS[INPUT_COUNT] = {
     {&CDB_SGATE_RAM_PORTS::write_data, &PORT_SHAPE::write_data_width, false},
     {&CDB_SGATE_RAM_PORTS::byte_enable, &PORT_SHAPE::byte_enable_width, false},
     {&CDB_SGATE_RAM_PORTS::write_address, &PORT_SHAPE::write_address_width, false},
@@ -32,7 +32,7 @@ CDB_SGATE_RAM::CDB_SGATE_RAM(CDB_SGATE_TYPE type, const char* name, const PORT_S
 
 void CDB_SGATE_RAM::make_terminals() {
     for (int p = 0; p < 2; ++p) {
-        for (int k = 0; k < 10; ++k) {
+        for (int k = 0; k < INPUT_COUNT; ++k) {
             const INPUT& input = INPUTS[k];
             m_first_position[p][k] = get_iterm_count();
             if (input.synchronous_only && get_sgate_type() != CDB_SGATE_SYNCHRONOUS_RAM_ENUM) continue;
@@ -48,7 +48,7 @@ void CDB_SGATE_RAM::make_terminals() {
 
 CDB_SGATE_ITERM* CDB_SGATE_RAM::get_iterm_by_type(DB_INPUT_PORT_TYPE port_type, unsigned i) const {
     for (int p = 0; p < 2; ++p) {
-        for (int k = 0; k < 10; ++k) {
+        for (int k = 0; k < INPUT_COUNT; ++k) {
             const INPUT& input = INPUTS[k];
             if (SGATE_RAM_PORTS[p].*input.port != port_type) continue;
             if (input.synchronous_only && get_sgate_type() != CDB_SGATE_SYNCHRONOUS_RAM_ENUM) return nullptr;

@@ -24,6 +24,8 @@ enum CDB_RAM_BLOCK_TYPE {
     CDB_RAM_BLOCK_M10K = 9,
 };
 
+inline constexpr int RAM_CONTENTS_HAVE_CLEAR = 1;  // a gate's clear mode; 0 without one
+
 // Port types of the inputs of a RAM gate, for port A and port B.
 struct CDB_SGATE_RAM_PORTS {
     DB_INPUT_PORT_TYPE write_data;
@@ -93,7 +95,7 @@ public:
     bool get_no_rw_check() const { return m_no_rw_check; }  // the user gives that behaviour up
     void set_no_rw_check(bool no_rw_check) { m_no_rw_check = no_rw_check; }
 
-    int get_clear_mode() const { return m_clear_mode; }  // 1: the contents have a clear
+    int get_clear_mode() const { return m_clear_mode; }
     void set_clear_mode(int mode) { m_clear_mode = mode; }
 
     // Wishes of the user for the memory block.
@@ -117,11 +119,12 @@ protected:
 private:
     friend class ALGS_RAM_OPTIMIZER;
     struct INPUT;  // describes one input port of A and B
-    static const INPUT INPUTS[10];
+    static constexpr int INPUT_COUNT = 10;
+    static const INPUT INPUTS[INPUT_COUNT];
     void make_terminals();
 
     PORT_SHAPE m_shape[2];
-    unsigned m_first_position[2][10];  // of each input port's terminals
+    unsigned m_first_position[2][INPUT_COUNT];  // of each input port's terminals
     unsigned m_actual_read_depth;
     unsigned m_actual_write_depth;
     unsigned m_maximum_depth = 0;

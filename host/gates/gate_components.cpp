@@ -40,8 +40,8 @@ CDB_SGATE_ITERM* rtl_connect_iterm_source_to_component(BASEX_ELABORATE_INFO*, CD
                                                        CDB_SGATE_COMPONENT* component, const char* port,
                                                        int ignore_code, int is_bus, int bit) {
     if (!cdb_is_connected(from)) return nullptr;
-    if (ignore_code == 1 && from->is_gnd()) return nullptr;
-    if (ignore_code == 2 && from->is_vcc()) return nullptr;
+    if (ignore_code == IGNORE_GND && from->is_gnd()) return nullptr;
+    if (ignore_code == IGNORE_VCC && from->is_vcc()) return nullptr;
     CDB_SGATE_ITERM* iterm = component->make_port_iterm(port, is_bus ? bit : 0);
     sutil_copy_fanin(from, iterm);
     return iterm;

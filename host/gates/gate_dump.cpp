@@ -106,10 +106,10 @@ private:
     void write_inputs(CDB_SGATE_NODE* node) {
         if (node->get_sgate_type() == CDB_SGATE_OPERATOR_ENUM) {
             auto* op = static_cast<CDB_SGATE_OPERATOR*>(node);
-            for (int p = 1; p <= 2; ++p) {
+            for (const int p : {OPERATOR_SELECT_PORT, OPERATOR_DATA_PORT}) {
                 std::vector<CDB_SGATE_ITERM*> bus;
                 for (int i = 0; i < op->get_width(p); ++i) bus.push_back(op->get_port(p)->get_iterm(i));
-                write_bus(p == 1 ? "a" : "b", bus);
+                write_bus(p == OPERATOR_SELECT_PORT ? "a" : "b", bus);
             }
             return;
         }

@@ -94,14 +94,15 @@ bool opt_is_marked_as_ram(CDB_SGATE_SYNCHRONOUS_RAM* ram) {
 }
 
 static bool is_full_multiplexer(CDB_SGATE_OPERATOR* op) {
-    return op->get_operator_type() == CDB_SGATE_OPERATOR::MULTIPLEXER && op->get_width(1) < 31 &&
-           op->get_width(2) == 1 << op->get_width(1);
+    return op->get_operator_type() == CDB_SGATE_OPERATOR::MULTIPLEXER &&
+           op->get_width(OPERATOR_SELECT_PORT) < 31 &&
+           op->get_width(OPERATOR_DATA_PORT) == 1 << op->get_width(OPERATOR_SELECT_PORT);
 }
 
 bool rtl_is_constant_data_mux(CDB_SGATE_OPERATOR* mux) {
     if (!is_full_multiplexer(mux)) return false;
-    for (int i = 0; i < mux->get_width(2); ++i) {
-        const CDB_SGATE_ITERM* data = mux->get_port(2)->get_iterm(i);
+    for (int i = 0; i < mux->get_width(OPERATOR_DATA_PORT); ++i) {
+        const CDB_SGATE_ITERM* data = mux->get_port(OPERATOR_DATA_PORT)->get_iterm(i);
         if (!data || !data->is_vcc_or_gnd()) return false;
     }
     return true;
@@ -144,7 +145,8 @@ static std::vector<CDB_SGATE_ITERM*> get_mux_data(CDB_SGATE_NODE* node) {
     } else if (is_kind(node, CDB_SGATE_OPERATOR_ENUM)) {
         auto* op = static_cast<CDB_SGATE_OPERATOR*>(node);
         if (!is_full_multiplexer(op)) return {};
-        for (int i = 0; i < op->get_width(2); ++i) data.push_back(op->get_port(2)->get_iterm(i));
+        for (int i = 0; i < op->get_width(OPERATOR_DATA_PORT); ++i)
+            data.push_back(op->get_port(OPERATOR_DATA_PORT)->get_iterm(i));
     }
     const bool is_complete = std::all_of(data.begin(), data.end(), cdb_is_connected);
     return is_complete ? data : std::vector<CDB_SGATE_ITERM*>();

@@ -112,9 +112,11 @@ void rtl_set_component_int_parameter(CDB_SGATE_COMPONENT* component, BASEX_ELABO
 void rtl_set_component_string_parameter(CDB_SGATE_COMPONENT* component, BASEX_ELABORATE_INFO* elab_info,
                                         const char* name, const char* value);
 
+// A constant that leaves a port at its default.
+enum RTL_IGNORE_CODE { IGNORE_NOTHING = 0, IGNORE_GND = 1, IGNORE_VCC = 2 };
+
 // Gives a port bit the driver or constant of `from` and returns its terminal. Null, and no terminal,
-// when `from` is null or unconnected, and for GND with ignore code 1 or VCC with 2: the port then
-// keeps its default.
+// when `from` is null, unconnected or the constant to be ignored.
 CDB_SGATE_ITERM* rtl_connect_iterm_source_to_component(BASEX_ELABORATE_INFO* elab_info, CDB_SGATE_ITERM* from,
                                                        CDB_SGATE_COMPONENT* component, const char* port,
                                                        int ignore_code, int is_bus, int bit);

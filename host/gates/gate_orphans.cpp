@@ -64,7 +64,7 @@ void opt_isolate_orphaned_gates_and_record_dffs(CDB_SGATE_OTERM* oterm, std::vec
             for (unsigned i = 0; i < gate->get_iterm_count(); ++i) {
                 CDB_SGATE_OTERM* source = rtl_get_iterm_source(gate->get_iterm(i));
                 if (!source) continue;
-                gate->get_iterm(i)->disconnect_from_source(2);
+                gate->get_iterm(i)->disconnect_from_source(/*reason=*/2);
                 was_in_use = true;
                 CDB_SGATE_NODE* driver = source->get_my_node();
                 if (source->has_fanout_exactly(0) || sutil_is_a_dff(driver)) to_check.push_back(driver);

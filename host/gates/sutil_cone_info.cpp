@@ -1,3 +1,4 @@
+// The logic around the ends of a register chain.
 
 #include "host/gates/cdb_sgate_wysiwyg.h"
 #include "host/gates/gate_functions.h"

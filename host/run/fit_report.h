@@ -12,9 +12,8 @@ struct CLOCK_TIMING {
     int wns;        // worst slack of all paths, also a positive one
     long long tns;  // sum of all negative slacks, one for each end point
 
-    double get_megahertz() const {
-        return 1e6 / (period - wns);
-    }  // at which the worst path would just be in time
+    // At which the worst path would just be in time.
+    double get_megahertz() const { return 1e6 / (period - wns); }
 };
 
 // For a design at any stage; clocks without paths are left out.

@@ -14,6 +14,10 @@ namespace {
 
 constexpr int GLOBAL_CLOCK = 1;
 
+// A + B, for the arithmetic cells of either group of families.
+constexpr unsigned long long PROPAGATE_AND_GENERATE_MASK = 0x11116666;
+constexpr unsigned long long TWO_OPERANDS_MASK = 0x0000CCCC00005555;
+
 std::string bit_name(const std::string& name, size_t bit) {
     return name + "[" + std::to_string(bit) + "]";
 }
@@ -129,7 +133,7 @@ CDB_ATOM_NODE* ATOM_DESIGN::arith(const std::string& name, unsigned long long ma
 
 ATOM_BUS ATOM_DESIGN::adder(const std::string& name, const ATOM_BUS& a, const ATOM_BUS& b) {
     const unsigned long long mask =
-        dev_is_zandor_group(m_facade->get_family()) ? 0x11116666 : 0x0000CCCC00005555;
+        dev_is_zandor_group(m_facade->get_family()) ? PROPAGATE_AND_GENERATE_MASK : TWO_OPERANDS_MASK;
     ATOM_BUS sum;
     ATOM_SIGNAL carry = ATOM_SIGNAL::gnd();
     for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) {

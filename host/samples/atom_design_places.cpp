@@ -13,6 +13,8 @@ namespace {
 
 constexpr int MIN_GRID = 20;        // has a column of every kind
 constexpr int CELLS_PER_POINT = 8;  // on a grid that was made to measure
+constexpr int PINS_PER_SITE = 8;
+constexpr int LUTRAMS_PER_LAB = 2 * LBLK_ALES_PER_LAB;
 
 bool is_core_cell(const CDB_ATOM_NODE* atom) {
     return atom->is_lcell_comb() || atom->is_ff();
@@ -144,10 +146,10 @@ void ATOM_DESIGN::place_cells() {
 // Pins and blocks without a place start where the search for a site begins: in the corner.
 void ATOM_DESIGN::place_pins_and_blocks() {
     const FITCC_DEVICE& device = *FITCC_ENV::s_env->get_device();
-    SITES pins(device, DEV_LOCATION_PIN, 8);
+    SITES pins(device, DEV_LOCATION_PIN, PINS_PER_SITE);
     SITES rams(device, DEV_LOCATION_RAM, 1);
     SITES dsps(device, DEV_LOCATION_DSP, 1);
-    SITES lutrams(device, DEV_LOCATION_LUTRAM_LAB, 20);
+    SITES lutrams(device, DEV_LOCATION_LUTRAM_LAB, LUTRAMS_PER_LAB);
     for (CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
         if (atom->is_pin()) pins.place(atom);
         if (atom->is_ram()) rams.place(atom);

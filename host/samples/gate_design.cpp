@@ -103,8 +103,8 @@ GATE_SIGNAL GATE_DESIGN::mux(GATE_SIGNAL select, GATE_SIGNAL data_0, GATE_SIGNAL
 CDB_SGATE_OPERATOR* GATE_DESIGN::add_operator(const std::string& name, int type, const GATE_BUS& a,
                                               const GATE_BUS& b, int output_width) {
     auto* op = add(new CDB_SGATE_OPERATOR(name.c_str(), type));
-    for (int port = 1; port <= 2; ++port) {
-        const GATE_BUS& bus = port == 1 ? a : b;
+    for (const int port : {OPERATOR_SELECT_PORT, OPERATOR_DATA_PORT}) {
+        const GATE_BUS& bus = port == OPERATOR_SELECT_PORT ? a : b;
         for (size_t i = 0; i < bus.size(); ++i) {
             auto* iterm = new CDB_SGATE_ITERM(op, DB_MAX_INPUT_PORT_TYPE);
             op->insert_unordered_fanin_term(iterm);
@@ -115,7 +115,7 @@ CDB_SGATE_OPERATOR* GATE_DESIGN::add_operator(const std::string& name, int type,
     for (int i = 0; i < output_width; ++i) {
         auto* oterm = new CDB_SGATE_OTERM(op);
         op->insert_unordered_fanout_term(oterm);
-        op->get_port(3)->set_oterm(i, oterm);
+        op->get_port(OPERATOR_OUTPUT_PORT)->set_oterm(i, oterm);
     }
     return op;
 }

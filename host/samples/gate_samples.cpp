@@ -197,7 +197,7 @@ void unregistered_read(GATE_SITE& s) {
 
 void contents_clear(GATE_SITE& s) {
     CDB_SGATE_RAM* ram = s.design.ram(s.name, read_write_port(s));
-    ram->set_clear_mode(1);
+    ram->set_clear_mode(RAM_CONTENTS_HAVE_CLEAR);
     s.input("clear").connect(ram->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
     register_outputs(s, ram);
 }

@@ -414,14 +414,9 @@ private:
         m_circuit.tables = std::move(sorted);
     }
 
-    // Gives clocks nets of their own, and copies of the tables through which they pass.
-    void separate_clocks() {
-        find_drivers();
+    // By table: it lies on a way from a clock input, which has a twin, to what that clocks.
+    std::vector<bool> find_clock_tables(const std::vector<unsigned>& twins) {
         const std::vector<TABLE>& tables = m_circuit.tables;
-        std::vector<unsigned> twins(m_circuit.net_count, NONE);  // by net: what clocks see of it
-        for (ATOM_CIRCUIT::INPUT& input : m_circuit.inputs)
-            if (input.clock_net) twins[input.net] = input.clock_net = m_circuit.net_count++;
-
         std::vector<bool> hears_clock(tables.size());
         for (size_t i = 0; i < tables.size(); ++i)
             for (unsigned k = 0; k < tables[i].input_count; ++k) {
@@ -441,6 +436,17 @@ private:
             serves_clock[table] = true;
             nets.insert(nets.end(), tables[table].inputs, tables[table].inputs + tables[table].input_count);
         }
+        return serves_clock;
+    }
+
+    // Gives clocks nets of their own, and copies of the tables through which they pass.
+    void separate_clocks() {
+        find_drivers();
+        const std::vector<TABLE>& tables = m_circuit.tables;
+        std::vector<unsigned> twins(m_circuit.net_count, NONE);  // by net: what clocks see of it
+        for (ATOM_CIRCUIT::INPUT& input : m_circuit.inputs)
+            if (input.clock_net) twins[input.net] = input.clock_net = m_circuit.net_count++;
+        const std::vector<bool> serves_clock = find_clock_tables(twins);
 
         const auto as_clock = [&](unsigned net) {
             if (twins[net] != NONE) return twins[net];

@@ -188,10 +188,11 @@ private:
     // Operators
 
     void add_operator(CDB_SGATE_OPERATOR* op) {
-        PINS a = get_operand(op, 1), b = get_operand(op, 2);
-        const unsigned width = op->get_width(3);
+        PINS a = get_operand(op, OPERATOR_SELECT_PORT), b = get_operand(op, OPERATOR_DATA_PORT);
+        const unsigned width = op->get_width(OPERATOR_OUTPUT_PORT);
         if (width == 0) return;
-        const unsigned first_net = net_of(op->get_port(3)->get_oterm(0));  // outputs have nets in a row
+        const unsigned first_net =
+            net_of(op->get_port(OPERATOR_OUTPUT_PORT)->get_oterm(0));  // outputs have nets in a row
         switch (op->get_operator_type()) {
             case CDB_SGATE_OPERATOR::MULTIPLEXER: {
                 const unsigned select_width = a.size();
@@ -218,13 +219,13 @@ private:
     }
 
     void add_arithmetic(GATE_CIRCUIT::OPERATION operation, CDB_SGATE_OPERATOR* op, PINS a, PINS b) {
-        const unsigned width = op->get_width(3);
+        const unsigned width = op->get_width(OPERATOR_OUTPUT_PORT);
         for (PINS* operand : {&a, &b}) {
             const PIN sign = op->is_signed() && !operand->empty() ? operand->back() : ZERO;
             operand->resize(width, sign);
         }
         a.insert(a.end(), b.begin(), b.end());
-        add_cell(operation, a, net_of(op->get_port(3)->get_oterm(0)), width);
+        add_cell(operation, a, net_of(op->get_port(OPERATOR_OUTPUT_PORT)->get_oterm(0)), width);
     }
 
     // RAM gates
@@ -245,7 +246,7 @@ private:
                 }
             }
         }
-        if (ram->get_clear_mode() == 1) result.clear = get_contents_clear(ram);
+        if (ram->get_clear_mode() == RAM_CONTENTS_HAVE_CLEAR) result.clear = get_contents_clear(ram);
         load_contents(ram, result.contents);
 
         PINS stored;

@@ -38,7 +38,7 @@ struct GATE_CIRCUIT {
     };
     struct CELL {
         OPERATION operation;
-        unsigned item;
+        unsigned item;       // which RAM or megafunction; of a multiplexer, the number of select bits
         unsigned first_pin;  // in `pins`
         unsigned pin_count;
         unsigned first_net;

@@ -57,7 +57,7 @@ private:
         const GATE_CIRCUIT::INPUT* before;
         const GATE_CIRCUIT::INPUT* after;
         bool is_clock;
-        unsigned ones_in_32;  // how often it is 1
+        unsigned ones_in_32 = 0;  // how often it is 1
     };
     struct OUTPUT {
         const GATE_CIRCUIT::OUTPUT* before;
@@ -72,8 +72,7 @@ private:
     std::string match_pins() {
         for (const auto& match : match_by_name(m_before.m_circuit.inputs, m_after.m_circuit.inputs)) {
             if (!match.after) continue;
-            m_inputs.push_back(
-                {match.before, match.after, match.before->is_clock || match.after->is_clock, 16});
+            m_inputs.push_back({match.before, match.after, match.before->is_clock || match.after->is_clock});
         }
         const std::vector<bool> may_be_unknown = m_influence.find_nets(m_is_unsure);
         for (const auto& match : match_by_name(m_before.m_circuit.outputs, m_after.m_circuit.outputs)) {

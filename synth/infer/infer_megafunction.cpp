@@ -42,7 +42,7 @@ void INFER_MEGAFUNCTION::set(const char* parameter, const std::string& value) {
     rtl_set_component_string_parameter(m_instance, m_context.elab_info, parameter, value.c_str());
 }
 
-void INFER_MEGAFUNCTION::connect(const char* port, CDB_SGATE_ITERM* like, IGNORE ignore) {
+void INFER_MEGAFUNCTION::connect(const char* port, CDB_SGATE_ITERM* like, RTL_IGNORE_CODE ignore) {
     rtl_connect_iterm_source_to_component(m_context.elab_info, like, m_instance, port, ignore, /*is_bus=*/0,
                                           0);
 }

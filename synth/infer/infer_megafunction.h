@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "host/common/msg.h"
-#include "host/gates/cdb_sgate_component.h"
+#include "host/gates/gate_functions.h"
 #include "synth/infer/infer_context.h"
 
 // Which of the two forms of `orvsyncram` the family has.
@@ -17,9 +17,6 @@ const char* infer_get_ram_block_type_name(int block_type);
 // over its loads disconnects the gates that they came from.
 class INFER_MEGAFUNCTION {
 public:
-    // A source that leaves the port at its default.
-    enum IGNORE { IGNORE_NOTHING, IGNORE_GND, IGNORE_VCC };
-
     INFER_MEGAFUNCTION(const INFER_CONTEXT& context, CDB_SGATE_NODE* name_node,
                        CDB_SGATE_COMPONENT_TYPE type);
 
@@ -30,7 +27,7 @@ public:
     void set(const char* parameter, const std::string& value);
 
     // The port gets what `like` sees; for null it keeps its default.
-    void connect(const char* port, CDB_SGATE_ITERM* like, IGNORE ignore = IGNORE_NOTHING);
+    void connect(const char* port, CDB_SGATE_ITERM* like, RTL_IGNORE_CODE ignore = IGNORE_NOTHING);
     void connect_bus(const char* port, const std::vector<CDB_SGATE_ITERM*>& like);
     // The port's bit takes over the loads of `old`, and what only served them goes out of use.
     void replace_output(const char* port, int bit, CDB_SGATE_OTERM* old);

@@ -12,9 +12,6 @@
 
 // Gates
 
-// The ports of an operator. A decoder has its inputs where a multiplexer has its select.
-enum INFER_OPERATOR_PORT { OPERATOR_SELECT_PORT = 1, OPERATOR_DATA_PORT = 2, OPERATOR_OUTPUT_PORT = 3 };
-
 // The gate as that kind; null for null and for any other kind.
 CDB_SGATE_OPERATOR* infer_as_operator(CDB_SGATE_NODE* node, CDB_SGATE_OPERATOR::OPERATOR_TYPE type);
 CDB_SGATE_OPERATOR* infer_as_wide_mux(CDB_SGATE_NODE* node);
@@ -36,7 +33,6 @@ CDB_SGATE_NODE* infer_get_only_load(const CDB_SGATE_OTERM* oterm);
 HDB_INSTANCE_NAME* infer_get_option_name(const CDB_SGATE_NODE* node, const CDB_SGATE_HIERARCHY* hierarchy);
 
 // The value that holds for the name; none when nobody set it, or for a null name.
-// VALUE_TYPE: 1 bool, 2 int, 6 enumerator.
 template <int VALUE_TYPE>
 std::optional<typename HDB_DERIVED_OPTION<VALUE_TYPE>::VALUE> infer_get_option(
     const HDB_OPTION_TARGET* name, ACF_VARIABLE_TYPE_ENUM option) {
@@ -45,9 +41,9 @@ std::optional<typename HDB_DERIVED_OPTION<VALUE_TYPE>::VALUE> infer_get_option(
     if (!found) return std::nullopt;
     return found->get_value();
 }
-inline constexpr auto infer_get_bool_option = infer_get_option<1>;
-inline constexpr auto infer_get_int_option = infer_get_option<2>;
-inline constexpr auto infer_get_enum_option = infer_get_option<6>;
+inline constexpr auto infer_get_bool_option = infer_get_option<HDB_BOOL>;
+inline constexpr auto infer_get_int_option = infer_get_option<HDB_INT>;
+inline constexpr auto infer_get_enum_option = infer_get_option<HDB_ENUM>;
 
 // The user's choice of memory for a gate, ACF_VALUE_AUTO for none. A multiplexer without a style has that of
 // a register next to it.

@@ -13,9 +13,6 @@
 
 namespace {
 
-constexpr int BOOL_OPTION = 1;
-constexpr int INT_OPTION = 2;
-
 // The name of the terminal's timing node, or one made of atom and port.
 template <typename TERM>
 std::string get_terminal_name(TERM* term, TDB_NODE* node) {
@@ -28,13 +25,13 @@ std::string get_terminal_name(TERM* term, TDB_NODE* node) {
 }
 
 bool fanout_is_unlimited(const HDB_INSTANCE_NAME* name) {
-    const auto* option = HDB_DERIVED_OPTION<BOOL_OPTION>::get_single_option(name, ACF_NO_FANOUT_LIMIT, true);
+    const auto* option = HDB_DERIVED_OPTION<HDB_BOOL>::get_single_option(name, ACF_NO_FANOUT_LIMIT, true);
     return option && option->get_value();
 }
 
 // Null when no limit is set.
-const HDB_DERIVED_OPTION<INT_OPTION>* get_fanout_limit(const HDB_INSTANCE_NAME* name) {
-    return HDB_DERIVED_OPTION<INT_OPTION>::get_single_option(name, ACF_MAX_FANOUT, true);
+const HDB_DERIVED_OPTION<HDB_INT>* get_fanout_limit(const HDB_INSTANCE_NAME* name) {
+    return HDB_DERIVED_OPTION<HDB_INT>::get_single_option(name, ACF_MAX_FANOUT, true);
 }
 
 // Whether some atom that drives this one or that it drives is a register of the given kind.

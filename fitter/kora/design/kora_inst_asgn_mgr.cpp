@@ -42,8 +42,8 @@ bool KORA_INST_ASGN_MGR::add_oterm(CDB_ATOM_OTERM* oterm) {
     if (!m_has_instance_assignments) return false;
     FLAGS& flags = m_hash_map[KORA_CANONICAL_OTERM(oterm)];
     flags = m_default_flags;
-    const auto* option = HDB_DERIVED_OPTION<1>::get_single_option(oterm->get_instance_name(),
-                                                                  ACF_VARIABLE_FROM_VELK_INST_ASGN, true);
+    const auto* option = HDB_DERIVED_OPTION<HDB_BOOL>::get_single_option(
+        oterm->get_instance_name(), ACF_VARIABLE_FROM_VELK_INST_ASGN, true);
     if (!option || option->get_value() == flags.test(KORA_INSTANCE_ASSIGNMENT_VELK)) return false;
     flags.set(KORA_INSTANCE_ASSIGNMENT_VELK, option->get_value());
     if (option->get_value()) m_instance_assignment_on.set(KORA_INSTANCE_ASSIGNMENT_VELK, true);
@@ -65,6 +65,7 @@ bool KORA_INST_ASGN_MGR::is_operation_allowed(CDB_ATOM_NODE* node) {
 }
 
 bool KORA_INST_ASGN_MGR::get_csf_option_bool(ACF_VARIABLE_TYPE_ENUM id) const {
-    const auto* option = HDB_DERIVED_OPTION<1>::get_single_option(m_cmp->get_global_options(), id, true);
+    const auto* option =
+        HDB_DERIVED_OPTION<HDB_BOOL>::get_single_option(m_cmp->get_global_options(), id, true);
     return option && option->get_value();
 }

@@ -45,8 +45,8 @@ bool may_change(const KORA_MAC& mac, const char* heading) {
     if (KORA_DESIGN::Get()->is_atom_dont_touch(mac.atom(), AMM_OP_DSP_REGPACK, /*slm_is_dont_touch=*/true,
                                                nullptr))
         return refuse("Rejected: MAC cannot be modified");
-    const auto* option = HDB_DERIVED_OPTION<6>::get_single_option(mac.atom()->get_instance_name(),
-                                                                  ACF_DSP_DONT_TOUCH, /*derive=*/true);
+    const auto* option = HDB_DERIVED_OPTION<HDB_ENUM>::get_single_option(mac.atom()->get_instance_name(),
+                                                                         ACF_DSP_DONT_TOUCH, /*derive=*/true);
     return !option || (option->get_value() != ACF_VALUE_ON && option->get_value() != ACF_VALUE_ALWAYS);
 }
 

@@ -14,9 +14,9 @@
 namespace {
 
 // Of the design as a whole; null when it is not set.
-const HDB_DERIVED_OPTION<1>* get_option(ACF_VARIABLE_TYPE_ENUM variable) {
+const HDB_DERIVED_OPTION<HDB_BOOL>* get_option(ACF_VARIABLE_TYPE_ENUM variable) {
     const HDB_NAMESPACE* options = FITAPI_FITCC::get_ptr_to_fitcc_env()->get_cmp()->get_global_options();
-    return HDB_DERIVED_OPTION<1>::get_single_option(options, variable, true);
+    return HDB_DERIVED_OPTION<HDB_BOOL>::get_single_option(options, variable, true);
 }
 
 bool is_enabled() {

@@ -35,13 +35,14 @@ bool minds_glitches(const CDB_ATOM_ITERM* load) {
 }
 
 bool has_option(const CDB_ATOM_NODE* dff, ACF_VARIABLE_TYPE_ENUM variable, ACF_ENUM_VALUE_ENUM value) {
-    const auto* option = HDB_DERIVED_OPTION<6>::get_single_option(dff->get_instance_name(), variable, true);
+    const auto* option =
+        HDB_DERIVED_OPTION<HDB_ENUM>::get_single_option(dff->get_instance_name(), variable, true);
     return option && option->get_value() == value;
 }
 
 bool allows_any_size(const CDB_ATOM_NODE* dff) {
-    const auto* option =
-        HDB_DERIVED_OPTION<1>::get_single_option(dff->get_instance_name(), ACF_ANY_SHIFT_REGISTER_SIZE, true);
+    const auto* option = HDB_DERIVED_OPTION<HDB_BOOL>::get_single_option(dff->get_instance_name(),
+                                                                         ACF_ANY_SHIFT_REGISTER_SIZE, true);
     return option && option->get_value();
 }
 

@@ -14,8 +14,6 @@ inline constexpr CDB_RAM_PORT_ENUM PORT_A = CDB_RAM_PORT_A;
 inline constexpr CDB_RAM_PORT_ENUM PORT_B = CDB_RAM_PORT_B;
 inline constexpr std::array BOTH_PORTS = {PORT_A, PORT_B};
 
-inline constexpr int RAM_CONTENTS_HAVE_CLEAR = 1;  // a clear mode of a gate
-
 inline CDB_RAM_PORT_ENUM other_port(CDB_RAM_PORT_ENUM port) {
     return port == PORT_A ? PORT_B : PORT_A;
 }

@@ -13,7 +13,6 @@
 namespace {
 
 using enum OPT_RAM_BYPASS;
-using enum INFER_MEGAFUNCTION::IGNORE;
 
 constexpr CDB_RAM_PORT_ENUM A = CDB_RAM_PORT_A;
 constexpr CDB_RAM_PORT_ENUM B = CDB_RAM_PORT_B;

@@ -133,8 +133,8 @@ void OPT_SHIFT_REG_CANDIDATE::do_coversion() {
     const RAM_SECONDARY_SIGNALS controls = shift_reg_get_controls(first);
     if (report && m_verbose) trace_clear(controls.clear_iterm);
     instance.connect("clock", controls.clock_iterm);
-    instance.connect("clken", controls.clock_enable_iterm, INFER_MEGAFUNCTION::IGNORE_VCC);
-    instance.connect("aclr", controls.clear_iterm, INFER_MEGAFUNCTION::IGNORE_GND);
+    instance.connect("clken", controls.clock_enable_iterm, IGNORE_VCC);
+    instance.connect("aclr", controls.clear_iterm, IGNORE_GND);
     instance.connect_bus("shiftin", data);
     connect_taps(instance);
 

@@ -88,7 +88,7 @@ TEST(AMM_ATOM_MOD_UTILITY, options_of_a_deleted_atom_do_not_reach_the_next_one) 
     name->set_option(ACF_MAX_FANOUT, 5);
     n.amu.delete_atom(atom);
     ASSERT_EQ(n.amu.create_atom(306, DB_COMB_OUT, tmpl, "X")->get_instance_name(), name);
-    EXPECT_EQ(HDB_DERIVED_OPTION<2>::get_single_option(name, ACF_MAX_FANOUT, true), nullptr);
+    EXPECT_EQ(HDB_DERIVED_OPTION<HDB_INT>::get_single_option(name, ACF_MAX_FANOUT, true), nullptr);
 }
 
 TEST(AMM_ATOM_MOD_UTILITY, name_of_a_memory_stays_its_own) {

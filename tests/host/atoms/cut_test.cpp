@@ -49,7 +49,7 @@ TEST(CGA, register_stages_of_a_dsp_block) {
     util.set_input_port_clock(mac, DB_AX, CDB_MAC_CLK_2, 0);
     util.set_input_port_clock(mac, DB_AX, CDB_MAC_CLK_0, 1);
     util.set_output_port_clock(mac, DB_RESULTB, CDB_MAC_CLK_1);
-    util.set_clear_type(mac, 2);
+    util.set_clear_type(mac, CUT_MAC_UNIFIED_UTIL::ASYNC_CLEAR_TYPE);
     util.set_basic_mode(mac, 5);
     util.set_chainout(mac, true, false);
     EXPECT_EQ(util.get_input_port_clock(mac, DB_AX, 0), CDB_MAC_CLK_2);

@@ -7,7 +7,7 @@
 namespace {
 
 std::optional<int> ask(const HDB_OPTION_TARGET* target, ACF_VARIABLE_TYPE_ENUM variable = ACF_MAX_FANOUT) {
-    const auto* option = HDB_DERIVED_OPTION<2>::get_single_option(target, variable, true);
+    const auto* option = HDB_DERIVED_OPTION<HDB_INT>::get_single_option(target, variable, true);
     return option ? std::optional(option->get_value()) : std::nullopt;
 }
 
@@ -104,10 +104,10 @@ TEST(HDB, a_false_option_is_set) {
     names.set_option(ACF_ROM_INFERENCE, 0);
     names.set_option(ACF_RAMSTYLE, ACF_VALUE_MLAB);
     const HDB_INSTANCE_NAME* name = names.get_name("u1");
-    const auto* rom = HDB_DERIVED_OPTION<1>::get_single_option(name, ACF_ROM_INFERENCE, true);
+    const auto* rom = HDB_DERIVED_OPTION<HDB_BOOL>::get_single_option(name, ACF_ROM_INFERENCE, true);
     ASSERT_NE(rom, nullptr);
     EXPECT_FALSE(rom->get_value());
-    EXPECT_EQ(HDB_DERIVED_OPTION<6>::get_single_option(name, ACF_RAMSTYLE, true)->get_value(),
+    EXPECT_EQ(HDB_DERIVED_OPTION<HDB_ENUM>::get_single_option(name, ACF_RAMSTYLE, true)->get_value(),
               ACF_VALUE_MLAB);
 }
 

@@ -269,7 +269,8 @@ TEST(ATOM_SIMULATOR, dsp_clears_at_once_or_with_the_clock) {
         d.connect(dsp, DB_ENA, d.input("enable"), 1);
         d.connect(dsp, DB_ACLR, d.input("clear"), 1);
         CUT_MAC_UNIFIED_UTIL().set_output_port_clock(dsp, DB_RESULTA, CDB_MAC_CLK_1);
-        CUT_MAC_UNIFIED_UTIL().set_clear_type(dsp, clears_at_once ? 2 : 0);
+        CUT_MAC_UNIFIED_UTIL().set_clear_type(dsp,
+                                              clears_at_once ? CUT_MAC_UNIFIED_UTIL::ASYNC_CLEAR_TYPE : 0);
         d.outputs("y", d.outputs_of(dsp, DB_RESULTA, 1));
 
         ATOM_SIMULATOR simulator(d.netlist());

@@ -197,7 +197,7 @@ TEST(GATE_SIMULATOR, stores_nothing_at_the_edge_that_ends_a_clear) {
     const GATE_SIGNAL clk = d.input("clk"), one = GATE_SIGNAL::vcc();
     const GATE_SIGNAL clear = !d.reg("is_awake", one, {clk});
     CDB_SGATE_RAM* ram = d.ram("ram", {{one}, {one}, one, clk, {one}, 1});
-    ram->set_clear_mode(1);
+    ram->set_clear_mode(RAM_CONTENTS_HAVE_CLEAR);
     clear.connect(ram->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
     d.outputs("y", {d.reg("q", one, {.clock = clk, .clear = clear}), d.read_data(ram)[0]});
     GATE_SIMULATOR sim(d.netlist());
@@ -212,7 +212,7 @@ TEST(GATE_SIMULATOR, starts_a_memory_with_its_file_and_clears_it_to_that) {
     CDB_SGATE_SYNCHRONOUS_RAM* ram = d.ram("ram", make_port(d, "", 2, 2));
     // 0, 1, 3, 0
     d.set_contents(ram, [](unsigned word, unsigned bit) { return word == 2 || (word == 1 && bit == 0); });
-    ram->set_clear_mode(1);
+    ram->set_clear_mode(RAM_CONTENTS_HAVE_CLEAR);
     d.input("clr").driver()->insert_fanout(ram->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
     ram->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0)->set_inverted(false);
     d.outputs("y", d.read_data(ram));

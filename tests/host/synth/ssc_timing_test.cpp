@@ -56,7 +56,8 @@ TEST_F(ssc_timing, slack_is_the_least_over_all_paths) {
     EXPECT_EQ(at(slow_end, CDB_SGATE_DFF::ENABLE), "1750/2000");  // 100 + 100 + 50
     EXPECT_EQ(at(gate, 0), "450/1000") << "the worse of both ends";
     auto* op = static_cast<CDB_SGATE_OPERATOR*>(mux.gate());
-    EXPECT_EQ(at(op->get_port(1)->get_iterm(0)), "1250/2000");  // 100 + 100 + 400 + 100 + 50
+    EXPECT_EQ(at(op->get_port(OPERATOR_SELECT_PORT)->get_iterm(0)),
+              "1250/2000");  // 100 + 100 + 400 + 100 + 50
     EXPECT_EQ(m_worst, 450);
     for (const GATE_SIGNAL& reg : {r, free_end}) EXPECT_EQ(at(reg, CDB_SGATE_DFF::DATA), "-");
     EXPECT_EQ(at(gate, 1), "-") << "no clock sends what the pin carries";

@@ -127,7 +127,8 @@ const struct {
          EXPECT_TRUE(d.in(d.q, DB_ENA)->is_inverted());
          EXPECT_EQ(d.driver(copy, DB_SCLR), d.sync_clear);
          EXPECT_TRUE(d.is_confined(copy));
-         EXPECT_TRUE(HDB_DERIVED_OPTION<6>::get_single_option(copy->get_instance_name(), ACF_RAMSTYLE, true));
+         EXPECT_TRUE(
+             HDB_DERIVED_OPTION<HDB_ENUM>::get_single_option(copy->get_instance_name(), ACF_RAMSTYLE, true));
      }},
     {"making a register of given controls",
      [](DESIGN& d) {

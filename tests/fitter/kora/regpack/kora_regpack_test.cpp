@@ -162,7 +162,7 @@ const UNPACKING UNPACKINGS[] = {
     {"both_ways", "0120", 6, 6, "1--2", 2 * WIDTH, 2 * WIDTH},
     {"only_the_critical_side", "0120", 1, 20, "0--1", 0, 4 * WIDTH},
     {"clear_at_once", "0120", 6, 6, "1--2", 2 * WIDTH, 2 * WIDTH,
-     [](BLOCK& b) { b.util.set_clear_type(b.mac, 2); }},
+     [](BLOCK& b) { b.util.set_clear_type(b.mac, CUT_MAC_UNIFIED_UTIL::ASYNC_CLEAR_TYPE); }},
     {"ports_with_different_enables", "0-12", 6, 0, "1--2", 2 * WIDTH, 0,
      [](BLOCK& b) { b.util.set_input_port_clock(b.mac, DB_AY, CDB_MAC_CLK_2, 0); }},
     {"inverted_controls", "0120", 6, 6, "1--2", 2 * WIDTH, 2 * WIDTH,

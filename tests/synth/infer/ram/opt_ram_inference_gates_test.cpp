@@ -35,7 +35,7 @@ CHANGE connects(const char* reg, CDB_SGATE_DFF::POSITION position, const char* s
     };
 }
 void clear_contents(RAM_DESIGN& d, GATE* gate) {
-    gate->set_clear_mode(1);
+    gate->set_clear_mode(RAM_CONTENTS_HAVE_CLEAR);
     d.input("wipe").connect(gate->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
 }
 void give_up_behavior(RAM_DESIGN&, GATE* gate) {

@@ -31,7 +31,7 @@ TEST_P(RandomRamAsLogic, WorksAsBefore) {
         RAM_DESIGN d;
         CDB_SGATE_RAM* gate = plan.build(d);
         if (seed % 4 == 0) {
-            gate->set_clear_mode(1);
+            gate->set_clear_mode(RAM_CONTENTS_HAVE_CLEAR);
             d.and_gate(d.inputs("wipe", 4)).connect(gate->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
         }
         const bool has_two_write_clocks =

@@ -15,4 +15,5 @@ public:
 private:
     std::filesystem::path m_path;
     std::string m_directory_before;
+    bool m_is_made;
 };

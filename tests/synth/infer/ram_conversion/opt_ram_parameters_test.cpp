@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "host/common/cfg.h"
+#include "host/common/fio.h"
 #include "tests/synth/infer/support/ram_design.h"
 
 namespace {
@@ -173,7 +174,7 @@ TEST(RamParameters, AMissingFileIsAnErrorThatNamesIt) {
     const std::string file =
         RAM_PLAN{.a = {.address = PLAIN}, .contents_wider = 0}.build(d)->get_mif_filename();
     d.recognize();
-    std::filesystem::remove(file);
+    ASSERT_TRUE(std::filesystem::remove(gen_get_project_dir_path() + "/" + file));
     d.convert();
     ASSERT_TRUE(d.find_message(BAD_FILE));
     EXPECT_EQ(d.find_message(BAD_FILE)->type, MSG_POST_ERROR);

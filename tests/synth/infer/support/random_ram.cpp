@@ -4,7 +4,6 @@
 #include <map>
 #include <random>
 
-#include "host/common/fio.h"
 #include "host/common/gen.h"
 #include "host/synth/mif.h"
 
@@ -233,8 +232,7 @@ private:
             const unsigned place = n % width * depth + n / width;
             bits.assign(place, place, n >= zeros && (n * 0x9E3779B1u + 0x80000000u) >> 31);
         }
-        const std::string file =
-            gen_get_project_dir_path() + "/" + std::to_string(m_design.gate_count()) + ".mif";
+        const std::string file = std::to_string(m_design.gate_count()) + ".mif";
         sutil_write_mif(file, width, depth, bits);
         gate->set_mif_filename(file);
     }

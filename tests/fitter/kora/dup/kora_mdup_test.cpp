@@ -115,6 +115,21 @@ TEST_P(Tricks, DupGivesAFarLoadItsOwnDriver) {
     }
 }
 
+// The load is a LUT: the model doesn't foresee that a copy may be packed with a register.
+TEST_P(Tricks, ACopyGetsTheMarginThatWasPredicted) {
+    for (const bool is_lut : {false, true}) {
+        TRICK_SCENE s;
+        CDB_ATOM_NODE* source = s.locked_ff({19, 16});
+        CDB_ATOM_NODE* driver = is_lut ? s.lut(WEST, {source}) : s.ff({13, 16}, source);
+        s.locked_ff(s.point_of(driver), driver);
+        s.locked_ff(EAST, s.lut(EAST, {driver}));
+        s.begin(GetParam());
+        EXPECT_GT(s.run(mdup(KORA_DUP_ONLY, /*verbose=*/true)), 0);
+        EXPECT_THAT(s.lines, Contains(HasSubstr("CHECK OK")));
+        EXPECT_THAT(s.lines, Not(Contains(HasSubstr("Mismatch"))));
+    }
+}
+
 TEST_P(Tricks, NothingLeavesItsRegion) {
     TRICK_SCENE s;
     CDB_ATOM_NODE* ff = s.ff(FAR, s.locked_ff({1, 1}));
@@ -148,6 +163,16 @@ TEST_P(Tricks, BdupTakesALutAndItsRegistersToTheLoad) {
     EXPECT_GE(s.run(KORA_BDUP()), 940 - 180);
     for (CDB_ATOM_NODE* cell : {first, second, lut}) EXPECT_EQ(s.point_of(cell), EAST);
     EXPECT_THAT(s.lines, Contains(HasSubstr("ACCEPT BI-DUP")));
+}
+
+TEST(Bdup, PullsNoMoreRegistersOnceACriticalOneCannotFollow) {
+    TRICK_SCENE s;
+    CDB_ATOM_NODE* lut = s.lut({3, 11}, {s.locked_ff({2, 10}), s.ff(WEST)});
+    s.d.freeze_lab_of(s.locked_ff({19, 11}, lut));
+    s.begin();
+    KORA_ROLLER::do_roll(lut);
+    EXPECT_EQ(s.run(KORA_BDUP()), 0);
+    EXPECT_THAT(s.lines, Contains(HasSubstr("TRY MOVE")).Times(1));
 }
 
 TEST(Bdup, LeavesNoTraceWhenACriticalRegisterCannotFollow) {
@@ -308,6 +333,20 @@ TEST(Mdup, LeavesChainsAlone) {
     EXPECT_EQ(s.point_of(sum), FAR);
 }
 
+// Nothing else tells it from an ordinary LUT.
+TEST(Mdup, LeavesTheLutThatTakesTheLastCarryAlone) {
+    for (const bool takes_carry : {false, true}) {
+        TRICK_SCENE s;
+        CDB_ATOM_NODE* sum = s.d.adder("sum", s.pins(0, 1), s.pins(1, 1))[0].atom();
+        s.d.put(sum, FAR.x, FAR.y, 0);
+        CDB_ATOM_NODE* lut = s.lut(FAR, {s.ff(WEST)}, 3);
+        if (takes_carry) s.d.connect(lut, DB_CIN, sum->get_output_term_by_type(DB_COUT));
+        CDB_ATOM_NODE* load = s.ff(WEST, lut);
+        s.begin();
+        EXPECT_EQ(s.propose(mdup(), lut, load), takes_carry ? NAMES{} : NAMES{"MOVE"});
+    }
+}
+
 TEST(Mdup, MovesAnEndpointUnlessManyAreAsLate) {
     TRICK_SCENE s;
     CDB_ATOM_NODE* source = s.ff(WEST);
@@ -328,6 +367,18 @@ TEST(Mdup, MovesAnEndpointUnlessManyAreAsLate) {
         EXPECT_EQ(s.propose(mdup(), end, end), names) << setting << " " << value;
         cfg_set_value(setting, "");
     }
+}
+
+TEST(Mdup, TriesNoEndpointThatIsAsLateAsOneThatFailed) {
+    TRICK_SCENE s;
+    CDB_ATOM_NODE* source = s.ff(WEST);
+    s.d.lock(source);
+    for (int i = 0; i < 3; ++i) s.ff(EAST, source);
+    s.begin();
+    KORA_MDUP too_demanding = mdup(KORA_MOVE_ONLY);
+    too_demanding.m_min_gain = 5000;
+    s.run(std::move(too_demanding));
+    EXPECT_THAT(s.lines, Contains(HasSubstr("TRY MOVE")).Times(1));
 }
 
 TEST(Mdup, ACopyTakesAllLoadsBehindABoundary) {

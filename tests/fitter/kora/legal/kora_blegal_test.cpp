@@ -188,6 +188,32 @@ TEST(Legaliser, NeverBumpsWhatMustStay) {
     EXPECT_FALSE(s.legalize({second}));
 }
 
+TEST(Legaliser, DoesNotEvenTryToBumpACellOfACarryChain) {
+    LEGAL_SCENE s;
+    for (int slot = 0; const ATOM_SIGNAL& bit : s.d.adder("sum", s.pins(0, 2), s.pins(2, 2))) {
+        s.put(bit.atom(), FULL, std::exchange(slot, slot + 3));
+    }
+    for (CDB_ATOM_NODE* occupant : s.fill_with_luts(FULL)) s.d.lock(occupant);
+    CDB_ATOM_NODE* lut = s.lut(HOME, s.pins(0, 1));
+    s.begin();
+    EXPECT_FALSE(s.legalize({lut}));
+    EXPECT_THAT(s.lines, Not(Contains(HasSubstr("Try bump group"))));
+}
+
+// No ALE is free and nothing may be bumped, but the last two LUTs share an ALE if they share enough inputs.
+TEST(Legaliser, RepacksAFullLabOrLeavesItAsItIs) {
+    for (const bool can_share : {true, false}) {
+        LEGAL_SCENE s;
+        for (int ale = 0; ale < 8; ++ale) s.lut(FULL, s.pins(0, 6));
+        s.lut(FULL, s.pins(0, 5));
+        CDB_ATOM_NODE* ff = s.packed_ff(s.lut(FULL, s.pins(can_share ? 1 : 3, 5)));
+        CDB_ATOM_NODE* lut = s.lut(HOME, s.pins(0, 6));
+        s.begin();
+        EXPECT_EQ(s.legalize({lut}, nullptr, /*depth=*/0), can_share);
+        EXPECT_EQ(s.slot_of(ff), can_share ? 53 : 56);
+    }
+}
+
 TEST(Legaliser, BumpsAsDeepAsAllowedAndAllOfItCanBeUndone) {
     LEGAL_SCENE s;
     const auto first = s.fill_with_luts(FULL);

@@ -27,8 +27,9 @@ public:
     // Cells. A LUT gives the parity of its inputs; a register without data takes that of a pin.
     CDB_ATOM_NODE* lut(POINT at, const ATOM_BUS& inputs, int slot = ANY_SLOT);
     CDB_ATOM_NODE* ff(POINT at, ATOM_SIGNAL data = {}, int slot = ANY_SLOT, ATOM_CONTROLS controls = {});
-    CDB_ATOM_NODE* packed_ff(CDB_ATOM_NODE* lut);  // of up to five inputs
-    ATOM_BUS pins(int first, int count);           // input pins, made when they are first asked for
+    CDB_ATOM_NODE* packed_ff(CDB_ATOM_NODE* lut);                 // of up to five inputs
+    CDB_ATOM_NODE* put(CDB_ATOM_NODE* cell, POINT at, int slot);  // one that was made in `d`
+    ATOM_BUS pins(int first, int count);  // input pins, made when they are first asked for
     // Untimed LUTs of one input in all LUT positions that are left.
     std::vector<CDB_ATOM_NODE*> fill_with_luts(POINT at);
 
@@ -51,7 +52,6 @@ public:
     CDB_ATOM_NODE* const clock;
 
 private:
-    CDB_ATOM_NODE* put(CDB_ATOM_NODE* cell, POINT at, int slot);
     int find_free_slot(POINT at, int first, int step) const;  // -1: none
 
     ATOM_BUS m_pins;

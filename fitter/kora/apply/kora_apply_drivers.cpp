@@ -11,7 +11,8 @@
 namespace {
 
 // A driver's mark counts its turns in one run of passes. Without a limit, a register whose moves help its input
-// and its output by turns would go to and fro for ever.
+// and its output by turns would go to and fro for ever. The prediction of margins doesn't rule that out: it is
+// wrong for a register in a loop, and the legaliser may put the register elsewhere than it was meant to go.
 constexpr int ALL_TURNS = 100;
 
 int get_turns(CDB_ATOM_NODE* atom, const AMM_ATOM_ATTR_SPARSE<int>& marks) {

@@ -44,8 +44,12 @@ void KORA_APPLY::apply_crit_paths(const GENERATORS& gens, TDC_INCR_WNS_DOMAIN* d
 
 void KORA_APPLY::apply_domains(const GENERATORS& gens, TDC_INCR_WNS_DOMAIN* domain) {
     const KORA_PROFILE_BIN bin("kora_apply_domains", "kora_opto");
+    if (domain) {
+        apply_crit_paths_outer(gens, domain);
+        return;
+    }
     std::vector<TDC_INCR_WNS_DOMAIN> domains;
-    domain ? domains.push_back(*domain) : m_tdb->get_wns_domains(domains);
+    m_tdb->get_wns_domains(domains);
     for (TDC_INCR_WNS_DOMAIN& each : domains) apply_crit_paths_outer(gens, &each);
 }
 

@@ -57,6 +57,16 @@ void check_labs(int level) {
     kora_require(all_legal || level != FATAL, "all_legal");
 }
 
+void roll_each_table_once() {
+    KORA_ROLLER roller;
+    KORA_APPLY().apply_post_dfs(&roller);
+}
+
+void roll_within(int crit_range, bool use_new_tns) {
+    KORA_ROLLER roller;
+    KORA_APPLY().apply_tns(&roller, crit_range, /*max_iter=*/1, use_new_tns);
+}
+
 // Makes a routed design one that the tricks can work on.
 void prepare_routed_design() {
     KORA_DESIGN* design = KORA_DESIGN::Get();
@@ -71,6 +81,38 @@ void prepare_routed_design() {
 }
 
 }  // namespace
+
+// What the flow after quench is to do: its settings, some of which a built-in flow overrides. Ranges are in
+// ps, and a step runs when its range is above 0.
+struct KORA_DISPATCH::POST_QUENCH_PLAN {
+    explicit POST_QUENCH_PLAN(bool retimes) {
+        const int flow = read_flow("kora_run_post_quench_flow", "kora_run_flow");
+        if (flow == 1) {
+            scripts.tricks = "roll ; mdup ; resyn -bob -ma 4";
+        } else if (flow == 2) {
+            scripts.tricks = "roll ; mdup -mi 30 ; bdup ; resyn -bob -ma 4";
+        } else if (flow == 3) {
+            scripts.tricks =
+                pre_roll ? "roll ; mdup -mi 30 ; resyn -bob -ma 4" : "mdup -mi 30 ; resyn -bob -ma 4";
+            if (retimes) last_retime_range = 200;
+            if (retimes) roll_range = 400;
+        } else if (flow == 4 || flow == 33) {
+            scripts.tricks = "roll ; mdup -mi 30 ; resyn -bob -ma 4";
+            scripts.tns_tricks = "roll ; move -mi 30";
+            scripts.tns_range = 100;
+            if (flow == 33) roll_range = 400;
+        }
+    }
+
+    SCRIPTS scripts{"kora_post_quench_tricks", "kora_post_quench_tns_tricks", "kora_post_quench_crit_range"};
+    int check_level = cfg_get_int_value("kora_dispatch_check_legal", 0);
+    bool pre_roll = cfg_get_int_value("kora_dispatch_pre_roll", 0) != 0;
+    int roll_range = cfg_get_int_value("kora_roll_crit_range", 0);
+    bool use_new_tns = cfg_is_on("kora_post_quench_new_tns", true);
+    int first_retime_range = cfg_get_int_value("kora_post_quench_retime_cr0", 0);
+    int main_retime_range = cfg_get_int_value("kora_post_quench_retime_cr1", 400);
+    int last_retime_range = cfg_get_int_value("kora_post_quench_retime_cr3", 0);
+};
 
 KORA_DISPATCH::KORA_DISPATCH(KORA_STRATEGY* strategy, TDC_INCR_WNS_DOMAIN domain)
     : KORA_ALGORITHM_BASE("Flow Dispatch", strategy, domain),
@@ -127,53 +169,29 @@ void KORA_DISPATCH::run_apl_ble() {
 }
 
 void KORA_DISPATCH::run_post_quench() {
-    SCRIPTS scripts("kora_post_quench_tricks", "kora_post_quench_tns_tricks", "kora_post_quench_crit_range");
-    const int flow = read_flow("kora_run_post_quench_flow", "kora_run_flow");
-    const bool pre_roll = cfg_get_int_value("kora_dispatch_pre_roll", 0) != 0;
-    const int check_level = cfg_get_int_value("kora_dispatch_check_legal", 0);
-    int roll_range = cfg_get_int_value("kora_roll_crit_range", 0);
-    int last_retime_range = cfg_get_int_value("kora_post_quench_retime_cr3", 0);
-
-    check_labs(check_level);
     const bool retimes = KORA_RETIME(m_stgy, KORA_ALL_DOMAINS).runs_late_retime();
+    const POST_QUENCH_PLAN plan(retimes);
+    const auto run_tricks = [&] { apply_tricks(plan.scripts.tricks, WORST_PATHS, EACH_DOMAIN); };
 
-    if (flow == 1) scripts.tricks = "roll ; mdup ; resyn -bob -ma 4";
-    if (flow == 2) scripts.tricks = "roll ; mdup -mi 30 ; bdup ; resyn -bob -ma 4";
-    if (flow == 3 || flow == 4 || flow == 33) scripts.tricks = "roll ; mdup -mi 30 ; resyn -bob -ma 4";
-    if (flow == 3 && !pre_roll) scripts.tricks = "mdup -mi 30 ; resyn -bob -ma 4";
-    if (flow == 3 && retimes) last_retime_range = 200;
-    if (flow == 33 || (flow == 3 && retimes)) roll_range = 400;
-    if (flow == 4 || flow == 33) {
-        scripts.tns_tricks = "roll ; move -mi 30";
-        scripts.tns_range = 100;
-    }
-    const auto run_tricks = [&] { apply_tricks(scripts.tricks, WORST_PATHS, EACH_DOMAIN); };
-
-    if (pre_roll) {
-        KORA_ROLLER roller;
-        KORA_APPLY().apply_post_dfs(&roller);
-    }
+    check_labs(plan.check_level);
+    if (plan.pre_roll) roll_each_table_once();
     run_rdup(LATE);
-    run_retime(cfg_get_int_value("kora_post_quench_retime_cr0", 0));
+    run_retime(plan.first_retime_range);
     run_tricks();
 
     // With retiming on, a further round is worth its time only for registers that moved since the last.
-    bool has_moved = run_retime(cfg_get_int_value("kora_post_quench_retime_cr1", 400));
-    if ((!retimes || has_moved) && roll_range > 0) {
-        if (!retimes) {
-            KORA_ROLLER roller;
-            KORA_APPLY().apply_tns(&roller, roll_range, /*max_iter=*/1,
-                                   cfg_is_on("kora_post_quench_new_tns", true));
-        }
+    bool has_moved = run_retime(plan.main_retime_range);
+    if ((!retimes || has_moved) && plan.roll_range > 0) {
+        if (!retimes) roll_within(plan.roll_range, plan.use_new_tns);
         run_tricks();
         has_moved = false;
     }
-    apply_tns_tricks(scripts, EACH_DOMAIN);
-    if ((!retimes || has_moved) && last_retime_range > 0) {
-        if (scripts.tns_range > 0) run_retime(last_retime_range);
+    apply_tns_tricks(plan.scripts, EACH_DOMAIN);
+    if ((!retimes || has_moved) && plan.last_retime_range > 0) {
+        if (plan.scripts.tns_range > 0) run_retime(plan.last_retime_range);
         run_tricks();
     }
-    check_labs(check_level);
+    check_labs(plan.check_level);
 }
 
 void KORA_DISPATCH::run_post_route() {

@@ -15,6 +15,7 @@ public:
 
 private:
     struct SCRIPTS;
+    struct POST_QUENCH_PLAN;
     enum RDUP_PHASE { EARLY = 1, LATE = 2, BOTH = 3 };
 
     static bool supported_family();

@@ -9,6 +9,7 @@
 #include "host/simulate/atom_simulator.h"
 #include "tests/fitter/kora/apply/scripted_trick.h"
 #include "tests/fitter/kora/support/debug_lines.h"
+#include "tests/fitter/kora/support/kora_lab_scene.h"
 #include "tests/fitter/kora/support/kora_snapshot.h"
 
 namespace {
@@ -105,11 +106,60 @@ TEST(KORA_APPLY, legalises_the_lab_that_a_solution_names_and_demands_that_the_ot
     const auto accepts = [&](const PROPOSAL& proposal) {
         return try_on(paths, 0, proposal, /*no_check=*/true);
     };
-    const FITTER_PLACEMENT_CHECK check;
     EXPECT_FALSE(accepts({.also = seat(paths.atom("f0"), 9, REGISTER_FRAG)}));
     EXPECT_FALSE(accepts({.aux_labs = {away}, .also = seat(stranger, 9, REGISTER_FRAG)}));
     EXPECT_TRUE(accepts({.lab = away, .aux_labs = {away}, .also = seat(stranger, -1, -1)}));
-    EXPECT_EQ(check.find_fault(), "");
+}
+
+// Takes its driver into a LAB, and leaves it to the engine to find a slot there.
+class MOVER : public KORA_SOLN_GENERATOR {
+public:
+    explicit MOVER(int lab) : m_lab(lab) {}
+    void generate_solutions(KORA_APPLY*, KORA_APPLY_DRIVER*, KORA_APPLY_SOLNS& out) override {
+        out.push_back(std::make_unique<SOLN>(m_lab));
+    }
+
+private:
+    struct SOLN : KORA_APPLY_SOLN {
+        explicit SOLN(int lab) : lab(lab) {}
+        const char* name() override { return "MOVER"; }
+        int lab_to_legalize() override { return lab; }
+        bool implement() override {
+            KORA_AMU::Get()->move_to_lab(m_oterm->get_my_node(), lab, -1, -1);
+            return true;
+        }
+        int lab;
+    };
+
+    int m_lab;
+};
+
+TEST(KORA_APPLY, a_change_into_a_full_lab_bumps_or_settles_for_less_or_is_undone) {
+    constexpr KORA_GRID_POINT FULL = {10, 10}, NEXT = {11, 10}, HOME = {25, 25};
+    const struct {
+        bool occupants_are_blacklisted;
+        KORA_GRID_POINT open_lab;
+        KORA_GRID_POINT result;
+    } rows[] = {{false, HOME, FULL}, {true, NEXT, NEXT}, {true, HOME, HOME}};
+    for (const auto& row : rows) {
+        KORA_LAB_SCENE s;
+        CDB_ATOM_NODE* lut = s.lut(HOME, {s.ff(FULL)});
+        s.ff(FULL, lut);
+        const std::vector<CDB_ATOM_NODE*> occupants = s.fill_with_luts(FULL);
+        s.begin(KORA_POST_QUENCH, {FULL, HOME, row.open_lab});
+        const KORA_SNAPSHOT before = take_snapshot();
+
+        KORA_APPLY engine;
+        for (CDB_ATOM_NODE* occupant : occupants) {
+            if (row.occupants_are_blacklisted) engine.add_to_bump_blacklist(occupant);
+        }
+        MOVER mover(s.lab_at(FULL));
+        const bool accepted = engine.apply_one_trick(&mover, lut->get_own_oterm(), /*nested=*/false);
+        EXPECT_EQ(s.point_of(lut), row.result);
+        EXPECT_EQ(accepted, row.result != HOME);
+        EXPECT_EQ(compare_snapshots(before, take_snapshot()).empty(), !accepted);
+        EXPECT_EQ(s.find_fault(), "");
+    }
 }
 
 TEST(KORA_APPLY, stops_trying_at_the_limit_of_acceptances) {

@@ -3,14 +3,14 @@
 
 #include <filesystem>
 
-#include "fitter/kora/h/kora.h"
+#include "host/atoms/cga.h"
+#include "host/fitter/dev_device.h"
 #include "host/fitter/fitter_labmgr.h"
-#include "host/fitter/fitter_placement_check.h"
 #include "host/fitter/snapbuild_op.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
-#include "host/simulate/atom_simulator.h"
-#include "tests/fitter/kora/support/debug_lines.h"
+#include "ktl/ktl_enum_type.h"
+#include "tests/fitter/kora/support/checked_stage.h"
 #include "tests/fitter/kora/support/kora_session.h"
 #include "tests/fitter/kora/support/temporary_settings.h"
 #include "tests/scratch_folder.h"
@@ -28,7 +28,7 @@ void make_unbalanced_pipeline(ATOM_DESIGN& design) {
 }
 
 // The steps of a stage, as its reports of fmax tell them.
-std::string run_and_list_steps(KORA_STRATEGY_TYPE stage) {
+std::string run_and_list_steps(ATOM_DESIGN& design, KORA_STRATEGY_TYPE stage) {
     const std::pair<const char*, const char*> steps[] = {
         {"Before KORA_APPLY::apply_crit_paths:", "tricks"},
         {"Before KORA_APPLY::apply_tns:", "tns"},
@@ -39,11 +39,9 @@ std::string run_and_list_steps(KORA_STRATEGY_TYPE stage) {
         {"Before late rdup:", "late"},
         {"Wrote file dump_labs_", "dump"},
     };
-    DEBUG_LINES lines;
     cfg_set_value("report_fmax_per_phase", "on");
-    EXPECT_EQ(kora(stage), 1);
     std::string list;
-    for (const std::string& line : lines.take()) {
+    for (const std::string& line : run_checked_stage(design, stage)) {
         for (const auto& [start, step] : steps) {
             if (line.starts_with(start)) list += (list.empty() ? "" : " ") + std::string(step);
         }
@@ -64,7 +62,7 @@ void expect_steps(KORA_STRATEGY_TYPE stage, const std::vector<FLOW_STEPS>& rows)
         ATOM_DESIGN design;
         make_unbalanced_pipeline(design);
         design.begin_stage(stage);
-        EXPECT_EQ(run_and_list_steps(stage), row.steps) << row.settings;
+        EXPECT_EQ(run_and_list_steps(design, stage), row.steps) << row.settings;
     }
 }
 
@@ -116,6 +114,7 @@ TEST(KORA_DISPATCH, steps_after_quench_with_retiming) {
         KORA_POST_QUENCH,
         {{late + "kora_post_quench_retime_cr0=100,kora_post_quench_retime_cr1=0", "retime tricks"},
          {late + last, "tricks retime tricks"},
+         {late + last + "kora_post_quench_retime_cr1=0", "tricks"},
          {tns + last, "tricks retime tns tricks retime tricks"},
          {tns + last + "kora_roll_crit_range=400", "tricks retime tricks tns tricks"},
          {tns + last + "kora_roll_crit_range=400,kora_post_quench_retime_cr1=0", "tricks tns tricks"}});
@@ -133,6 +132,115 @@ TEST(KORA_DISPATCH, steps_after_routing) {
          {own + "kora_post_route_tns_tricks=move,kora_post_route_crit_range=50", "tricks tns tricks"},
          {own + "kora_post_route_retime_cr1=400", "tricks"},
          {own + "kora_post_route_retime_cr1=400,kora_run_late_retime=on", "tricks retime tricks"}});
+    expect_steps(KORA_POST_APL_BLE, {{"kora_domain_max_iter=0", ""},
+                                     {"kora_domain_max_iter=0,kora_run_post_ble=off", "late tricks"}});
+    expect_steps(KORA_POST_LEGALISER, {{"", "late tricks"}});
+}
+
+// Runs the flow after routing, without tricks, on a design that shows each preparation. Names those that were made.
+std::string run_and_list_preparations(DEV_FAMILY_ENUM family) {
+    ATOM_DESIGN d(family);
+    const ATOM_SIGNAL clk = d.clock("clk", 1000), x = d.input("x");
+    CDB_ATOM_NODE* original = d.reg("r", x, {clk});
+    CDB_ATOM_NODE* copy = d.reg("r_DUPLICATE", x, {clk});
+    CDB_ATOM_NODE* pulsed = d.reg("pulsed", x, {/*a local clock=*/x});
+    cga_current_interface()->set_enum_data(pulsed, CGA_FF_PULSE_WIDTH, TDC_PULSE_WIDTH_WIDE);
+    d.outputs("y", {original, copy, pulsed});
+    d.put(original, 3, 4, 10);
+    d.put(copy, 3, 4, 11);
+    d.put(pulsed, 4, 4, 1);
+    d.begin_stage(KORA_POST_QUENCH);
+    const unsigned copy_id = copy->get_id();
+    run_checked_stage(d, KORA_POST_QUENCH);
+
+    const KORA_SESSION session(KORA_POST_QUENCH);
+    EXPECT_EQ(original->get_location_index(), session.design()->m_place_info->get_global_id(0, 3, 4, 10));
+    int x1, y1, x2, y2;
+    std::string made;
+    if (!d.netlist()->find_atom(copy_id)) made += "merge ";
+    if (KORA_DESIGN::get_pulse_width(pulsed).get() == TDC_PULSE_WIDTH_NONE) made += "pulse ";
+    if (session.design()->get_atom_location_constraint(original, &x1, &y1, &x2, &y2)) made += "region ";
+    return made;
+}
+
+TEST(KORA_DISPATCH, each_preparation_after_routing_has_its_switch) {
+    const struct {
+        const char* settings;
+        const char* made;
+        DEV_FAMILY_ENUM family = DEV_FAMILY_ZANDOR;
+    } rows[] = {
+        {"", "merge pulse region "},
+        {"", "merge pulse ", DEV_FAMILY_KELVO},
+        {"kora_post_route_pre_merge=off", "pulse region "},
+        {"kora_post_route_full_reroute=off", "pulse region "},
+        {"kora_post_route_full_reroute=off,kora_post_route_pre_merge=on", "merge pulse region "},
+        {"kora_post_route_reset_local_clock_tbff=off", "merge region "},
+        {"kora_post_route_infer_clock_region_constraints=off", "merge pulse "},
+    };
+    SNAPBUILD_OP::set_place_fixup(true);
+    cfg_set_value("kora_run_post_route_flow", "0");
+    for (const auto& row : rows) {
+        const TEMPORARY_SETTINGS settings(row.settings);
+        EXPECT_EQ(run_and_list_preparations(row.family), row.made) << row.settings;
+    }
+}
+
+TEST(KORA_DISPATCH, the_flows_in_labs_have_the_placed_chip_loaded) {
+    struct LABS : FITTER_LABMGR {
+        using FITTER_LABMGR::FITTER_LABMGR;
+        MOCK_METHOD(void, load_lchip, (), (override));
+    };
+    const struct {
+        bool is_place_fixup;
+        const char* settings;
+        int loads;
+    } rows[] = {{false, "", 1}, {true, "", 1}, {true, "kora_post_route_use_lchip=off", 0}};
+    for (const auto& row : rows) {
+        const TEMPORARY_SETTINGS settings(row.settings);
+        SNAPBUILD_OP::set_place_fixup(row.is_place_fixup);
+        ATOM_DESIGN design;
+        design.output("y", design.input("x"));
+        design.begin_stage(KORA_POST_QUENCH);
+        LABS labs(design.utility());
+        EXPECT_CALL(labs, load_lchip).Times(row.loads);
+        KORA_DESIGN::Init(KORA_POST_QUENCH);  // the stage takes this view over
+        KORA_DESIGN::Get()->m_lab_mgr = &labs;
+        kora(KORA_POST_QUENCH);
+    }
+}
+
+TEST(KORA_DISPATCH, no_flow_runs_in_a_family_that_the_tricks_dont_know) {
+    cfg_set_value("kora_run_flow", "1");
+    for (const auto& [family, steps] : {std::pair(DEV_FAMILY_TESKA, "late tricks"),
+                                        {DEV_FAMILY_MORPA, "late tricks"},
+                                        {DEV_FAMILY_ULVIN_34, ""}}) {
+        ATOM_DESIGN design(family);
+        make_unbalanced_pipeline(design);
+        design.begin_stage(KORA_POST_QUENCH);
+        EXPECT_EQ(run_and_list_steps(design, KORA_POST_QUENCH), steps) << family;
+    }
+}
+
+TEST(KORA_DISPATCH, the_interleave_spares_a_pair_of_clocks_on_which_retiming_has_stalled) {
+    const TEMPORARY_SETTINGS settings(
+        "kora_run_early_retime=on,kora_domain_max_iter=1,kora_interleave_tricks=move");
+    for (const bool can_stall : {true, false}) {
+        cfg_set_value("kora_rtm_min_success_rate", can_stall ? "0" : "-1");
+        ATOM_DESIGN d;
+        make_unbalanced_pipeline(d);
+        // On the other clock a move would gain, and retiming has no register that it may take.
+        const ATOM_CONTROLS controls = {d.clock("second", 500)};
+        CDB_ATOM_NODE* toggle = d.reg("toggle", {}, controls);
+        CDB_ATOM_NODE* far = d.lut("far", "A & !B", {d.input("go"), toggle});
+        d.connect(toggle, DB_DATAIN, far);
+        d.output("toggled", toggle);
+        d.set_grid(30, 30);
+        d.place(toggle, 2, 2);
+        d.place(far, 25, 25);
+        d.begin_stage(KORA_POST_APL_BLE);
+        EXPECT_NE(run_and_list_steps(d, KORA_POST_APL_BLE), "") << "the first pair has its turn";
+        EXPECT_EQ(far->get_x() - toggle->get_x() == 23, can_stall);
+    }
 }
 
 TEST(KORA_DISPATCH, an_illegal_lab_can_be_made_an_error) {
@@ -149,11 +257,9 @@ TEST(KORA_DISPATCH, an_illegal_lab_can_be_made_an_error) {
 }
 
 // The names of the solutions that a stage tries.
-std::set<std::string> run_and_list_tries(KORA_STRATEGY_TYPE stage) {
-    DEBUG_LINES lines;
-    EXPECT_EQ(kora(stage), 1);
+std::set<std::string> run_and_list_tries(ATOM_DESIGN& design, KORA_STRATEGY_TYPE stage) {
     std::set<std::string> tried;
-    for (const std::string& line : lines.take()) {
+    for (const std::string& line : run_checked_stage(design, stage)) {
         if (line.starts_with("TRY ")) tried.insert(line.substr(4, line.find(' ', 4) - 4));
     }
     return tried;
@@ -168,7 +274,7 @@ TEST(KORA_DISPATCH, the_word_of_a_script_decides_between_moves_and_copies) {
         ATOM_DESIGN design;
         make_atom_sample(design, 600, 2);
         design.begin_stage(KORA_POST_QUENCH);
-        EXPECT_EQ(run_and_list_tries(KORA_POST_QUENCH), tried);
+        EXPECT_EQ(run_and_list_tries(design, KORA_POST_QUENCH), tried);
     }
 }
 
@@ -197,13 +303,9 @@ TEST_P(KORA_FLOW, gains_and_keeps_function_and_placement) {
     make_atom_sample(design, 600, 2);
     design.begin_stage(flow.stage);
     SNAPBUILD_OP::set_place_fixup(flow.is_place_fixup);
-    ATOM_SIMULATOR before(design.netlist());
     const int cost_before = get_wns_cost(flow.stage);
-    const FITTER_PLACEMENT_CHECK check;
 
-    EXPECT_THAT(run_and_list_tries(flow.stage), testing::IsSupersetOf(flow.tried));
-    EXPECT_EQ(check.find_fault(), "");
-    EXPECT_EQ(find_difference(before, design.netlist()), "");
+    EXPECT_THAT(run_and_list_tries(design, flow.stage), testing::IsSupersetOf(flow.tried));
     EXPECT_GT(get_wns_cost(flow.stage), cost_before);
 }
 

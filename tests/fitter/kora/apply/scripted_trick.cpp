@@ -1,5 +1,7 @@
 #include "tests/fitter/kora/apply/scripted_trick.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 
 #include "host/common/hdb.h"
@@ -24,9 +26,14 @@ PATHS::PATHS(const std::vector<int>& slacks, const std::vector<int>& on_other_cl
         for (CDB_ATOM_NODE* cell : {a, f, q}) m_ids[name_of(cell->get_own_oterm())] = cell->get_id();
     }
     design.begin_stage(KORA_POST_QUENCH);
+    m_placement.emplace();
     cfg_set_value("kora_apply_use_racad", "off");
     session = std::make_unique<KORA_SESSION>(KORA_POST_QUENCH);
     for (int i = 0; i < int(slacks.size()); ++i) speed_up(i, slacks[i] - slack(i));
+}
+
+PATHS::~PATHS() {
+    EXPECT_EQ(m_placement->find_fault(), "");
 }
 
 CDB_ATOM_NODE* PATHS::atom(const std::string& name) const {

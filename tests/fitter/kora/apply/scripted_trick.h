@@ -3,10 +3,12 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "fitter/kora/h/kora_apply.h"
+#include "host/fitter/fitter_placement_check.h"
 #include "host/samples/atom_design.h"
 #include "tests/fitter/kora/support/kora_session.h"
 
@@ -15,6 +17,7 @@
 class PATHS {
 public:
     explicit PATHS(const std::vector<int>& slacks, const std::vector<int>& on_other_clock = {});
+    ~PATHS();  // fails the test when the placement is broken
 
     CDB_ATOM_NODE* atom(const std::string& name) const;  // null once it is deleted
     CDB_ATOM_OTERM* output(const std::string& name) const { return atom(name)->get_own_oterm(); }
@@ -28,6 +31,7 @@ public:
 
 private:
     std::map<std::string, unsigned> m_ids;
+    std::optional<FITTER_PLACEMENT_CHECK> m_placement;
 };
 
 // What a scripted solution does and claims.

@@ -2,10 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "host/samples/atom_design.h"
-#include "tests/fitter/kora/support/debug_lines.h"
+#include "host/samples/atom_sample.h"
+#include "tests/fitter/kora/support/checked_stage.h"
 #include "tests/fitter/kora/support/kora_session.h"
 #include "tests/fitter/kora/support/temporary_settings.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -60,6 +64,21 @@ TEST(KORA_STRATEGY, each_stage_has_its_list) {
         EXPECT_EQ(describe(strategy), row.list);
     }
     EXPECT_EQ(KORA_STRATEGY(KORA_PRE_APL_BLE).algorithms().size(), 2u * 20 * 2);
+}
+
+// Each algorithm meets what those before it have left, and was made before any of that happened.
+TEST(KORA_STRATEGY, the_longest_list_keeps_function_and_placement_with_every_algorithm_on) {
+    const SCRATCH_FOLDER folder;
+    std::filesystem::current_path(folder.path());
+    const TEMPORARY_SETTINGS settings(
+        "kora_regpack=on,kora_early_hff_dup=on,kora_run_early_retime=on,kora_rtm_min_success_rate=0,"
+        "kora_domain_max_iter=2,kora_interleave_tricks=mdup,kora_run_apl_flow=1,kora_run_rdup=3,"
+        "kora_shift_reg_placement_aware_merge=on,kora_tepa_dup=on,kora_convex_hull_placement=on");
+    ATOM_DESIGN design;
+    make_atom_sample(design, 600, 2);
+    design.begin_stage(KORA_POST_APL_BLE);
+    EXPECT_THAT(run_checked_stage(design, KORA_POST_APL_BLE),
+                testing::Contains(testing::StartsWith("ACCEPT ")));
 }
 
 constexpr TDC_INCR_WNS_DOMAIN PAIR = {1, 1}, OTHER_PAIR = {1, 2};

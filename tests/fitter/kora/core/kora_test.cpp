@@ -7,7 +7,7 @@
 
 #include "fitter/kora/h/kora_design.h"
 #include "host/samples/atom_design.h"
-#include "tests/fitter/kora/support/debug_lines.h"
+#include "tests/fitter/kora/support/checked_stage.h"
 #include "tests/fitter/kora/support/temporary_settings.h"
 #include "tests/scratch_folder.h"
 
@@ -49,7 +49,7 @@ TEST_F(KORA_STAGE, an_unplaced_atom_stops_the_stage_after_placement) {
     EXPECT_EQ(cfg_get_value("msg_debug_per_subsystem", "unset"), "unset");
 
     m_lut->set_placement(0, 0);
-    EXPECT_EQ(kora(KORA_POST_APL_BLE), 1);
+    run_checked_stage(m_design, KORA_POST_APL_BLE);
     EXPECT_THAT(m_folder.read("Early_kora.pre.atom"), HasSubstr("box|f"));
     EXPECT_THAT(m_folder.read("Early_kora.post.atom"), HasSubstr("box|f"));
     EXPECT_EQ(KORA_DESIGN::Get(), nullptr);
@@ -59,18 +59,15 @@ TEST_F(KORA_STAGE, the_stage_before_placement_ends_with_the_cells_unplaced) {
     m_design.begin_stage(KORA_PRE_APL_BLE);
     m_reg->set_placement(0, 2);
     m_lut->set_placement(1, 2);
-    DEBUG_LINES lines;
     {
         const TEMPORARY_SETTINGS settings("kora_pre_apl_ble_clear_placement=off");
-        EXPECT_EQ(kora(KORA_PRE_APL_BLE), 1);
+        run_checked_stage(m_design, KORA_PRE_APL_BLE);
         EXPECT_EQ(m_lut->get_x(), 1);
     }
-    kora(KORA_PRE_APL_BLE);
+    EXPECT_THAT(run_checked_stage(m_design, KORA_PRE_APL_BLE), Contains("Cleared BLE placment on 2 node"));
     EXPECT_EQ(std::pair(m_lut->get_x(), m_lut->get_y()), std::pair(-1.f, -1.f));
     EXPECT_EQ(m_reg->get_y(), 2);
-    EXPECT_THAT(lines.take(), Contains("Cleared BLE placment on 2 node"));
-    kora(KORA_PRE_APL_BLE);
-    EXPECT_THAT(lines.take(), Not(Contains(StartsWith("Cleared"))));
+    EXPECT_THAT(run_checked_stage(m_design, KORA_PRE_APL_BLE), Not(Contains(StartsWith("Cleared"))));
 }
 
 TEST_F(KORA_STAGE, reports_fmax_around_the_stage_when_asked) {
@@ -84,8 +81,7 @@ TEST_F(KORA_STAGE, reports_fmax_around_the_stage_when_asked) {
                             StartsWith("KORA::Post APL BLE End: "), StartsWith("After Kora Post-BLE RACAD: "),
                             HasSubstr("ended")));
     m_design.begin_stage(KORA_POST_QUENCH);
-    kora(KORA_POST_QUENCH);
-    EXPECT_THAT(messages.take_texts(), Not(Contains(HasSubstr("RACAD"))));
+    EXPECT_THAT(run_checked_stage(m_design, KORA_POST_QUENCH), Not(Contains(HasSubstr("RACAD"))));
 }
 
 }  // namespace

@@ -65,6 +65,35 @@ TEST(KORA_APPLY_CRIT_PATHS, greedy_tricks_go_driver_by_driver_and_others_best_fi
     }
 }
 
+TEST(KORA_APPLY_CRIT_PATHS, drivers_go_by_their_own_rank_and_then_by_atom) {
+    PATHS paths({-100});
+    SCRIPTED_TRICK trick(paths);
+    trick.proposals = {{"a0", {{.name = "a0"}}}, {"f0", {{.name = "f0"}}}, {"q0", {{.name = "q0"}}}};
+    trick.ranks = {{"a0", 7}, {"f0", -3}, {"q0", -3}};
+    KORA_APPLY().apply_crit_paths(&trick, nullptr);
+    EXPECT_EQ(trick.tried, "f0 q0 a0 ");
+}
+
+TEST(KORA_APPLY_CRIT_PATHS, after_routing_a_batch_ends_with_its_ninth_solution) {
+    PATHS paths({-100});
+    paths.session->design()->m_is_place_fixup = true;
+    SCRIPTED_TRICK trick(paths);
+    trick.m_greedy = false;
+    trick.proposals = {
+        {"a0", std::vector<PROPOSAL>(8)}, {"q0", {{.name = "ninth"}}}, {"f0", {{.name = "tenth"}}}};
+    KORA_APPLY().apply_crit_paths(&trick, nullptr);
+    EXPECT_THAT(trick.tried, testing::AllOf(HasSubstr("ninth"), Not(HasSubstr("tenth"))));
+}
+
+TEST(KORA_APPLY_CRIT_PATHS, a_rejected_driver_waits_for_the_next_sweep_even_where_accepted_ones_dont) {
+    PATHS paths({-30});
+    SCRIPTED_TRICK trick(paths);
+    trick.marks_always = false;
+    trick.proposals = {{"a0", {{.name = "idle"}}}, {"f0", {gain(0, 10)}}};
+    KORA_APPLY().apply_crit_paths(&trick, nullptr);
+    EXPECT_EQ(trick.tried, "idle p0+ p0+ p0+ p0 idle p0 ");
+}
+
 // Two tricks in one script show where a run of passes ends.
 TEST(KORA_APPLY_CRIT_PATHS, a_run_of_passes_ends_by_marks_or_by_its_limit) {
     const struct {
@@ -144,15 +173,6 @@ TEST(KORA_APPLY, the_bump_blacklist_lasts_for_one_run_of_passes) {
 
 // With skews the worst slack is better than without. The first try must not take that for its own gain.
 TEST(KORA_APPLY_CRIT_PATHS, judges_by_timing_with_skews_from_the_first_try_on) {
-    ATOM_DESIGN design;
-    CDB_ATOM_NODE* clock = design.clock("clk", 1000);
-    ATOM_SIGNAL signal = design.reg("a", design.input("in"), {clock});
-    for (int i = 0; i < 8; ++i) signal = design.lut("f" + std::to_string(i), "!A", {signal});
-    design.output("out", design.reg_chain("q", signal, 3, {clock}).back());
-    design.begin_stage(KORA_POST_APL_BLE);
-    const KORA_SESSION session(KORA_POST_APL_BLE);
-    const auto cost = [&] { return session.timing()->get_wns_cost(session.timing()->get_wns_map()); };
-
     struct WATCHER : KORA_SOLN_GENERATOR {
         void generate_solutions(KORA_APPLY* apply, KORA_APPLY_DRIVER*, KORA_APPLY_SOLNS&) override {
             KORA_TDB_API* timing = KORA_DESIGN::Get()->m_tdb_api;
@@ -160,11 +180,50 @@ TEST(KORA_APPLY_CRIT_PATHS, judges_by_timing_with_skews_from_the_first_try_on) {
             cost = timing->get_wns_cost(apply->m_wns_map);
         }
         int cost = INT_MIN;
-    } watcher;
-    const int without_skews = cost();
-    KORA_APPLY().apply_crit_paths(&watcher, nullptr);
-    EXPECT_GT(watcher.cost, without_skews);
-    EXPECT_EQ(cost(), without_skews);
+    };
+    for (const auto& [family, has_skews] : {std::pair(DEV_FAMILY_ZANDOR, true), {DEV_FAMILY_KELVO, false}}) {
+        ATOM_DESIGN design(family);
+        CDB_ATOM_NODE* clock = design.clock("clk", 1000);
+        ATOM_SIGNAL signal = design.reg("a", design.input("in"), {clock});
+        for (int i = 0; i < 8; ++i) signal = design.lut("f" + std::to_string(i), "!A", {signal});
+        design.output("out", design.reg_chain("q", signal, 3, {clock}).back());
+        design.begin_stage(KORA_POST_APL_BLE);
+        const KORA_SESSION session(KORA_POST_APL_BLE);
+        const auto cost = [&] { return session.timing()->get_wns_cost(session.timing()->get_wns_map()); };
+
+        const int without_skews = cost();
+        WATCHER watcher;
+        KORA_APPLY().apply_crit_paths(&watcher, nullptr);
+        EXPECT_GE(watcher.cost, without_skews);
+        EXPECT_EQ(watcher.cost > without_skews, has_skews);
+        EXPECT_EQ(cost(), without_skews);
+    }
+}
+
+TEST(KORA_APPLY, a_source_is_found_inside_its_box_and_offered_once_for_all_its_loads) {
+    ATOM_DESIGN design(DEV_FAMILY_KELVO);
+    CDB_ATOM_NODE* clock = design.clock("clk", 100);
+    const ATOM_BUS pins = design.inputs("in", 2);
+    CDB_ATOM_NODE* ram = design.ram("ram", clock, pins[0], {pins[1]}, {pins[1]});
+    design.enter("box");
+    CDB_ATOM_NODE* lut = design.lut("f", "!A", design.outputs_of(ram, DB_PORT_B_DATA_OUT, 1));
+    design.leave();
+    const ATOM_BUS ends = design.regs("q", {lut, lut}, {clock});
+    for (const ATOM_SIGNAL& end : ends) design.place(end.atom(), 5, 5);
+    design.place(lut, 2, 2);
+    design.begin_stage(KORA_POST_APL_BLE);
+    const KORA_SESSION session(KORA_POST_APL_BLE);
+
+    struct VISITOR : KORA_SOLN_GENERATOR {
+        void generate_solutions(KORA_APPLY*, KORA_APPLY_DRIVER* driver, KORA_APPLY_SOLNS&) override {
+            drivers.push_back(driver->m_oterm->get_my_node());
+        }
+        std::vector<CDB_ATOM_NODE*> drivers;
+    } on_worst_paths, in_range;
+    KORA_APPLY().apply_crit_paths(&on_worst_paths, nullptr);
+    EXPECT_THAT(on_worst_paths.drivers, ElementsAre(ram, lut));
+    KORA_APPLY().apply_tns(&in_range, 100, 1, /*use_new=*/true);
+    EXPECT_THAT(in_range.drivers, ElementsAre(lut)) << "only tables and registers";
 }
 
 TEST(KORA_APPLY_TNS, offers_the_drivers_within_the_range) {
@@ -270,6 +329,20 @@ TEST(KORA_APPLY_KHD_TEST, gives_a_verdict_on_the_first_solution_of_each_atom) {
                                        "KHD CHECK PASS (0 0)  wns -100 -> -95   local margin 0 -> 5",
                                        "KHD UNDO PASS (0 0)  wns -95 -> -95   local margin 5 -> 5",
                                        "KHD CHECK FAIL (0 0)  wns -95 -> -95   local margin 15 -> 14"}));
+}
+
+TEST(KORA_APPLY_KHD_TEST, goes_on_with_the_atoms_that_it_has_made) {
+    PATHS paths({-100});
+    SCRIPTED_TRICK trick(paths);
+    const int lab = paths.session->design()->GetAtomClusterID(paths.atom("f0"), nullptr, nullptr);
+    const auto copy_lut = [&] {
+        KORA_AMU* amu = paths.session->amu();
+        amu->move_to_lab(amu->dup_oterm(paths.output("f0"), {paths.end(0)})->get_my_node(), lab, -1, -1);
+        return true;
+    };
+    trick.proposals["f0"] = {{.gains = {{0, 500}}, .lab = lab, .also = copy_lut}};
+    KORA_APPLY().apply_khd_test(&trick, /*all=*/true);
+    EXPECT_THAT(trick.visited, testing::MatchesRegex("a0 f0 q0 f0[^ ]+ "));
 }
 
 TEST(KORA_APPLY_KHD_TEST, finds_the_atoms_at_boundaries) {

@@ -162,6 +162,15 @@ TEST(KORA_APPLY, a_change_into_a_full_lab_bumps_or_settles_for_less_or_is_undone
     }
 }
 
+TEST(KORA_APPLY, the_next_try_is_judged_against_what_a_commit_has_left) {
+    PATHS paths({-200, -100});
+    SCRIPTED_TRICK trick(paths);
+    trick.proposals["f0"] = {{.gains = {{0, 10}}, .on_commit = [&] { paths.remove(0); }}};
+    KORA_APPLY engine;
+    EXPECT_TRUE(engine.apply_one_trick(&trick, paths.output("f0"), /*nested=*/false));
+    EXPECT_EQ(paths.session->timing()->get_wns_cost(engine.m_wns_map), -100);
+}
+
 TEST(KORA_APPLY, stops_trying_at_the_limit_of_acceptances) {
     PATHS paths({-200});
     cfg_set_value("kora_apply_max_accept", "2");

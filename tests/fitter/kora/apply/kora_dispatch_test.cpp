@@ -278,6 +278,43 @@ TEST(KORA_DISPATCH, the_word_of_a_script_decides_between_moves_and_copies) {
     }
 }
 
+TEST(KORA_DISPATCH, only_the_script_for_the_worst_paths_works_on_their_ends) {
+    const std::pair<const char*, bool> rows[] = {
+        {"kora_post_quench_tricks=move", true},
+        {"kora_post_quench_tns_tricks=move,kora_post_quench_crit_range=100", false}};
+    for (const auto& [script, end_moves] : rows) {
+        const TEMPORARY_SETTINGS settings(script);
+        ATOM_DESIGN d(DEV_FAMILY_KELVO);
+        const ATOM_BUS chain = d.reg_chain("r", d.input("in"), 2, {d.clock("clk", 500)});
+        d.output("out", chain[1]);
+        d.set_grid(30, 30);
+        d.place(chain[0].atom(), 2, 2);
+        d.place(chain[1].atom(), 20, 20);
+        d.lock(chain[0].atom());
+        d.begin_stage(KORA_POST_QUENCH);
+        run_checked_stage(d, KORA_POST_QUENCH);
+        EXPECT_EQ(chain[1].atom()->get_x() != 20, end_moves) << script;
+    }
+}
+
+// The register has about 1,700 ps more to spare before it than behind it.
+TEST(KORA_DISPATCH, early_duplication_is_more_choosy_than_late) {
+    const TEMPORARY_SETTINGS settings("kora_run_rdup=3,kora_rdup_max_fanout=2");
+    for (const KORA_STRATEGY_TYPE stage : {KORA_POST_APL_BLE, KORA_POST_QUENCH}) {
+        ATOM_DESIGN d;
+        const ATOM_CONTROLS controls = {d.clock("clk", 1000)};
+        const ATOM_BUS chain = d.reg_chain("r", d.input("in"), 2, controls);
+        const ATOM_BUS loads = d.regs("load", ATOM_BUS(4, chain.back()), controls);
+        d.outputs("out", loads);
+        d.set_grid(30, 30);
+        for (const ATOM_SIGNAL& reg : chain) d.place(reg.atom(), 2, 2);
+        for (const ATOM_SIGNAL& reg : loads) d.place(reg.atom(), 20, 20);
+        d.begin_stage(stage);
+        const auto takes_register = testing::Contains(testing::MatchesRegex("Created .* clusters"));
+        EXPECT_EQ(testing::Value(run_checked_stage(d, stage), takes_register), stage == KORA_POST_QUENCH);
+    }
+}
+
 struct FLOW {
     const char* name;
     KORA_STRATEGY_TYPE stage;

@@ -8,6 +8,7 @@
 #include "fitter/kora/h/kora_res.h"
 #include "fitter/kora/h/kora_roller.h"
 #include "tests/fitter/kora/apply/scripted_trick.h"
+#include "tests/fitter/kora/support/trick_fixture.h"
 #include "tests/posted_messages.h"
 
 namespace {
@@ -42,6 +43,22 @@ TEST(KORA_TRICK_SCRIPT, builds_a_trick_for_each_piece) {
     POSTED_MESSAGES messages;
     for (const auto& [script, tricks] : rows) EXPECT_EQ(describe(script), tricks) << script;
     EXPECT_THAT(messages.entries(), testing::IsEmpty());
+}
+
+class KORA_RESYN_SCRIPT : public TRICK_FIXTURE {};
+
+// The inner table stays for its other load, so the two that replace the root are one more than before.
+TEST_F(KORA_RESYN_SCRIPT, limits_the_tables_that_may_be_added) {
+    ATOM_BUS x;
+    for (int i = 0; i < 7; ++i) x.push_back(launch("x" + std::to_string(i)));
+    CDB_ATOM_NODE* inner = near(d.lut("inner", "A & B & C & D", {launch("late", 30, 30), x[0], x[1], x[2]}));
+    CDB_ATOM_NODE* root = near(d.lut("root", "A & B & C & D & E", {inner, x[3], x[4], x[5], x[6]}));
+    latch("y", root);
+    latch("other", inner);
+    begin();
+    EXPECT_FALSE(apply(std::move(*kora_parse_trick_script("resyn -ml 0")[0]), root));
+    EXPECT_TRUE(apply(std::move(*kora_parse_trick_script("resyn -ml 1")[0]), root));
+    EXPECT_EQ(count_luts(), 3);
 }
 
 TEST(KORA_TRICK_SCRIPT, a_fault_is_named_and_no_trick_runs) {

@@ -12,6 +12,12 @@ std::string name_of(const CDB_ATOM_OTERM* oterm) {
     return oterm->get_instance_name()->get_unit_name();
 }
 
+struct RANKED_DRIVER : KORA_APPLY_DRIVER {
+    explicit RANKED_DRIVER(int rank) : rank(rank) {}
+    int get_rank() override { return rank; }
+    int rank;
+};
+
 }  // namespace
 
 PATHS::PATHS(const std::vector<int>& slacks, const std::vector<int>& on_other_clock) {
@@ -80,7 +86,10 @@ public:
         for (const auto& [path, ps] : m_proposal.gains) m_trick.m_paths.speed_up(path, ps);
         return m_proposal.also();
     }
-    void commit() override { m_trick.tried.insert(m_trick.tried.size() - 1, "+"); }
+    void commit() override {
+        m_trick.tried.insert(m_trick.tried.size() - 1, "+");
+        m_proposal.on_commit();
+    }
 
 private:
     SCRIPTED_TRICK& m_trick;
@@ -90,6 +99,7 @@ private:
 std::unique_ptr<KORA_APPLY_DRIVER> SCRIPTED_TRICK::visit_driver(KORA_APPLY*, CDB_ATOM_OTERM* oterm,
                                                                 CDB_ATOM_ITERM*) {
     visited += name_of(oterm) + " ";
+    if (ranks.contains(name_of(oterm))) return std::make_unique<RANKED_DRIVER>(ranks[name_of(oterm)]);
     return proposals.contains(name_of(oterm)) ? std::make_unique<KORA_APPLY_DRIVER>() : nullptr;
 }
 

@@ -43,6 +43,7 @@ struct PROPOSAL {
     int lab = -1;
     std::vector<int> aux_labs = {};
     std::function<bool()> also = [] { return true; };  // after the gains; its answer is that of `implement`
+    std::function<void()> on_commit = [] {};
 };
 
 // A trick that makes the proposals it is given for each driver, and notes what the engine asks of it.
@@ -58,6 +59,7 @@ public:
     void generate_solutions(KORA_APPLY*, KORA_APPLY_DRIVER* driver, KORA_APPLY_SOLNS& out) override;
 
     std::map<std::string, std::vector<PROPOSAL>> proposals;  // by the driver's name
+    std::map<std::string, int> ranks;  // of drivers that don't go by the order of visits
     bool is_neutral_ok = false;
     bool marks_always = true;
     bool uses_margin = false;

@@ -337,7 +337,8 @@ TEST(KORA_APPLY_KHD_TEST, goes_on_with_the_atoms_that_it_has_made) {
     const int lab = paths.session->design()->GetAtomClusterID(paths.atom("f0"), nullptr, nullptr);
     const auto copy_lut = [&] {
         KORA_AMU* amu = paths.session->amu();
-        amu->move_to_lab(amu->dup_oterm(paths.output("f0"), {paths.end(0)})->get_my_node(), lab, -1, -1);
+        CDB_ATOM_NODE* copy = amu->dup_oterm(paths.output("f0"), {paths.end(0)})->get_my_node();
+        amu->set_location(copy, lab, paths.atom("f0")->get_x(), paths.atom("f0")->get_y(), /*anno=*/true);
         return true;
     };
     trick.proposals["f0"] = {{.gains = {{0, 500}}, .lab = lab, .also = copy_lut}};

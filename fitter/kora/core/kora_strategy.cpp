@@ -35,8 +35,12 @@ float read_min_success_rate() {
     errno = 0;
     const float rate = std::strtof(text.c_str(), &rest);
     if (rest != text.c_str() && errno != ERANGE && std::isfinite(rate)) return rate;
-    kora_msg_debug("Setting kora_rtm_min_success_rate is \"%s\", expected a number; using %.1f", text.c_str(),
-                   DEFAULT_RATE);
+    MSG_W message(nullptr);
+    message.fill_args(
+        "The setting kora_rtm_min_success_rate is \"%1!s!\", which is no number: its default "
+        "holds/KORA_BAD_SUCCESS_RATE",
+        text.c_str());
+    message.post();
     return DEFAULT_RATE;
 }
 

@@ -114,11 +114,16 @@ std::string run_steps(float rate) {
 }
 
 TEST(KORA_STRATEGY, retiming_has_stalled_at_or_below_the_minimum_success_rate) {
-    const std::pair<const char*, float> minimum_rates[] = {
-        {"", 0.3f}, {"0.5 or so", 0.5f}, {"half", 0.3f}, {"1e99", 0.3f}, {"nan", 0.3f}};
-    for (const auto& [text, minimum] : minimum_rates) {
+    const std::tuple<const char*, float, bool> minimum_rates[] = {{"", 0.3f, false},
+                                                                  {"0.5 or so", 0.5f, false},
+                                                                  {"half", 0.3f, true},
+                                                                  {"1e99", 0.3f, true},
+                                                                  {"nan", 0.3f, true}};
+    for (const auto& [text, minimum, warns] : minimum_rates) {
+        POSTED_MESSAGES messages;
         cfg_set_value("kora_rtm_min_success_rate", text);
         EXPECT_EQ(run_steps(minimum), "-SS--") << text;
+        EXPECT_THAT(messages.take_texts(), testing::Contains(testing::HasSubstr(text)).Times(int(warns)));
         EXPECT_EQ(run_steps(minimum + 0.01f), "-----") << text;
     }
 }

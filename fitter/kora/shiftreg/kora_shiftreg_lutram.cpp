@@ -10,7 +10,6 @@
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_tdb_api.h"
 #include "fitter/kora/shiftreg/kora_shiftreg_mif.h"
-#include "fitter/kora/shiftreg/kora_shiftreg_room.h"
 #include "host/atoms/cdb_lutmask.h"
 #include "host/atoms/cut.h"
 #include "host/fitter/a2c.h"
@@ -50,13 +49,19 @@ KORA_SHIFTREG_LUTRAM::KORA_SHIFTREG_LUTRAM(const std::vector<KORA_DFF_CHAIN>& ch
       m_depth(int(chains.front().size()) - 1),
       m_address_bits(int(std::bit_width(unsigned(m_depth) - 1))) {}
 
+// Each column has a register for its data, and one LUT gives the counter its write enable.
+KORA_SHIFTREG_ROOM::CELLS KORA_SHIFTREG_LUTRAM::count_new_cells() const {
+    return {
+        .lutrams = count_columns(), .luts = 1, .registers = count_columns() - m_depth * int(m_chains.size())};
+}
+
 bool KORA_SHIFTREG_LUTRAM::is_possible(const KORA_SHIFTREG_ROOM& room) const {
     const CDB_ATOM_OTERM* enable = get_control(DB_ENA);
     if (enable && cdb_is_hierarchical(enable->get_my_node())) {
         kora_msg_debug("Clock-enable connection across partition boundaries. Skip this shift-register");
     } else if (!get_control(DB_CLOCK)) {
         kora_msg_debug("No clock. Skip this shift-register");
-    } else if (!fits_regions() || room.get_room(m_template) < count_columns()) {
+    } else if (!fits_regions() || !room.can_take(m_template, count_new_cells())) {
         kora_msg_debug("No place for LUTRAM within the location constraints. Skip this shift-register");
     } else {
         return true;

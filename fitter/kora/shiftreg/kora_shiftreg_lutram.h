@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "fitter/kora/h/kora_grid_point.h"
+#include "fitter/kora/shiftreg/kora_shiftreg_room.h"
 #include "host/common/db_ports.h"
 #include "ktl/ktl_bool_vector.h"
 
 class CDB_ATOM_OTERM;
 class KORA_CHANGED_ATOMS;
-class KORA_SHIFTREG_ROOM;
 
 // Registers in a row, of which only the last has other loads than the next one.
 using KORA_DFF_CHAIN = std::span<CDB_ATOM_NODE* const>;
@@ -22,7 +22,7 @@ class KORA_SHIFTREG_LUTRAM {
 public:
     KORA_SHIFTREG_LUTRAM(const std::vector<KORA_DFF_CHAIN>& chains, KORA_GRID_POINT location);
 
-    int count_columns() const { return count_counter_columns() + int(m_chains.size()); }
+    KORA_SHIFTREG_ROOM::CELLS count_new_cells() const;  // less those that it replaces
 
     // These change nothing in the design; each says why when it answers false.
     bool is_possible(const KORA_SHIFTREG_ROOM& room) const;
@@ -33,6 +33,7 @@ public:
 
 private:
     int count_counter_columns() const { return 2 * m_address_bits; }
+    int count_columns() const { return count_counter_columns() + int(m_chains.size()); }
     CDB_ATOM_OTERM* get_control(DB_INPUT_PORT_TYPE port) const;  // its driver, or null
     bool fits_regions() const;
 

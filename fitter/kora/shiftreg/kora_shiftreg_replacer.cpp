@@ -189,7 +189,7 @@ void KORA_SHIFTREG_REPLACER::replace_dff_chains_internal(const CHAINS& chains) {
     KORA_SHIFTREG_LUTRAM lutram(chains, location);
     if (!lutram.is_possible(m_room) || !lutram.write_counter_file(m_mif_counter++)) return;
     lutram.build(m_settings.m_lock_datain_regs, m_changed);
-    m_room.take(location, lutram.count_columns());
+    m_room.take(location, lutram.count_new_cells());
 }
 
 KORA_SHIFTREG_REPLACER::EXTRA_REGS KORA_SHIFTREG_REPLACER::count_extra_regs(int64_t in, int64_t out,

@@ -345,6 +345,31 @@ TEST_F(Shiftreg, MakesNoMoreLutramThanThereIsRoomFor) {
     }
 }
 
+// The region has seven LABs, of which two can be LUTRAM. A narrow bus takes more room than its registers did.
+TEST_F(Shiftreg, LeavesANearlyFullRegionItsLabsUnlessABusFreesMore) {
+    const struct {
+        int chains, luts;
+        bool as_one_bus;
+        size_t buses;
+    } cases[] = {{8, 0, false, 0}, {8, 0, true, 1}, {4, 0, true, 1}, {4, 60, true, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        start();
+        ATOMS cells;
+        for (int i = 0; i < c.chains; ++i) {
+            const std::string scope = c.as_one_bus ? "" : "u" + std::to_string(i) + "|";
+            for (CDB_ATOM_NODE* dff : chain({33}, {}, scope)) cells.push_back(at({i % 2 ? 5 : 9, 10}, dff));
+        }
+        const ATOM_BUS pins = d->inputs("x", 6);
+        for (int i = 0; i < c.luts; ++i) {
+            cells.push_back(at({10, 10}, d->lut("wide" + std::to_string(i), "A & B & C & D & E & F", pins)));
+        }
+        d->confine(cells, 3, 10, 10, 10);
+        EXPECT_EQ(convert().size(), c.buses);
+        EXPECT_TRUE(d->fitter()->build_labs());
+    }
+}
+
 TEST_F(Shiftreg, AFileThatCannotBeWrittenLeavesTheRegisters) {
     for (const char* obstacle : {"db", "db/+top/mifs/kora_created_mif_0.mif/file"}) {
         std::filesystem::remove_all("db");

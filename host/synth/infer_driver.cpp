@@ -104,7 +104,7 @@ bool synth_infer_memories(BASEX_ELABORATE_INFO* elab_info, CDB_SGATE_NETLIST* ne
     // ROMs come first: they would pass for RAMs.
     ram->find_sync_ram(elab_info, netlist, facade, hierarchy, family);
     rom->infer_rom(elab_info, netlist, facade, hierarchy, family, &messages);
-    if (family->supports_orvsyncram || family->supports_second_sync_ram) {
+    if (family->has_sync_rams()) {
         ram->infer_ram_blocks(elab_info, netlist, facade, hierarchy, family, &messages, false);
     }
 

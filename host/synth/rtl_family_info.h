@@ -53,6 +53,7 @@ struct RTL_FAMILY_INFO {
 
     bool m_is_28nm_or_newer;
 
+    bool has_sync_rams() const { return supports_orvsyncram || supports_second_sync_ram; }
     bool can_use_read_enable() const { return m_can_use_read_enable; }
     bool ram_can_do_new_data_with_nbe_read(bool) const { return m_ram_can_do_new_data_with_nbe_read; }
     bool ram_can_do_tdp_same_port_old_data() const { return m_ram_can_do_tdp_same_port_old_data; }

@@ -46,10 +46,10 @@ void INFER_FV_REPORT::clean_up() {
 
 bool INFER_FV_REPORT::check_black_box(HDB_INSTANCE_NAME* instance, const char* kind) {
     INFER_ASSERT(!cdb_sgate_synthesis_is_running_in_parallel());
-    HDB_INSTANCE_NAME* black_box = nullptr;
-    if (!sutil_is_hier_formal_verification_blackbox(instance, &black_box)) return false;
-    if (black_box)
-        kcu_add_data_row_to_report_table({black_box->get_hpath_to_root(), kind}, m_black_box_table);
+    HDB_INSTANCE_NAME* black_box_instance = nullptr;
+    if (!sutil_is_hier_formal_verification_blackbox(instance, &black_box_instance)) return false;
+    if (black_box_instance)
+        kcu_add_data_row_to_report_table({black_box_instance->get_hpath_to_root(), kind}, m_black_box_table);
     return true;
 }
 
@@ -57,16 +57,12 @@ void INFER_FV_REPORT::report_refusal(const HDB_INSTANCE_NAME* instance, std::set
                                      const std::function<MSG_W*(const std::string&)>& make_warning,
                                      std::vector<std::string> cells) {
     if (!reported.insert(HDB_NAME_MGR::get_iname_id(instance)).second) return;
-    std::string path;
-    instance->get_hierarchy_path(m_facade->get_namespace()->get_rooted_at(), &path, false, 0);
+    const std::string path = infer_get_path(instance, m_facade);
     const MSG_LOCATION_SCHEMA* location = instance->get_location();
     if (!location && instance->get_parent(0)) location = instance->get_parent(0)->get_location();
 
     MSG_W* warning = make_warning(path);
-    if (location) {
-        warning->set_location(location->get_unmodified_source()->get_string(), location, "",
-                              instance->get_unit_name());
-    }
+    infer_set_location(warning, location, instance);
     infer_post(warning);
     cells.insert(cells.begin(), path);
     infer_add_located_row(m_refusals_table, std::move(cells), location);

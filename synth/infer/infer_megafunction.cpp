@@ -60,10 +60,10 @@ void INFER_MEGAFUNCTION::replace_output(const char* port, int bit, CDB_SGATE_OTE
     std::vector<CDB_SGATE_NODE*> registers;
     opt_isolate_orphaned_gates_and_record_dffs(old, &registers);
     opt_mark_orphaned_dffs(registers);
-    m_replaced_registers.insert(m_replaced_registers.end(), registers.begin(), registers.end());
+    m_recorded_dff_vec.insert(m_recorded_dff_vec.end(), registers.begin(), registers.end());
 }
 
-void INFER_MEGAFUNCTION::announce(MSG_I* info) const {
+void INFER_MEGAFUNCTION::add_to_infer_msg_list(MSG_I* info) const {
     infer_set_location(info, m_instance);
     opt_add_parameter_messages(info, m_instance);
     m_context.messages->push_back(info);

@@ -31,13 +31,13 @@ public:
     void connect_bus(const char* port, const std::vector<CDB_SGATE_ITERM*>& like);
     // The port's bit takes over the loads of `old`, and what only served them goes out of use.
     void replace_output(const char* port, int bit, CDB_SGATE_OTERM* old);
-    const std::vector<CDB_SGATE_NODE*>& get_replaced_registers() const { return m_replaced_registers; }
+    const std::vector<CDB_SGATE_NODE*>& get_replaced_registers() const { return m_recorded_dff_vec; }
 
     // Hands the info to the host's list, with the instance's place in the source and its parameters.
-    void announce(MSG_I* info) const;
+    void add_to_infer_msg_list(MSG_I* info) const;
 
 private:
     INFER_CONTEXT m_context;
     CDB_SGATE_COMPONENT* m_instance;
-    std::vector<CDB_SGATE_NODE*> m_replaced_registers;
+    std::vector<CDB_SGATE_NODE*> m_recorded_dff_vec;
 };

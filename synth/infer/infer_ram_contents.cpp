@@ -32,6 +32,16 @@ std::vector<SIDE> get_sides(const CDB_SGATE_RAM* gate) {
     return sides;
 }
 
+void trace_attempt(const CDB_SGATE_RAM* gate, bool is_first, bool verbose) {
+    if (verbose) {
+        infer_msg_debug("%s time calling for %s (MW-%s)", is_first ? "First" : "Second",
+                        gate->get_mif_filename().c_str(), gate->is_true_dual_port() ? "TDP" : "SP");
+    }
+    if (is_first || !gate->is_true_dual_port()) return;
+    const CDB_SGATE_ITERM* enable = gate->get_iterm_by_type(DB_PORT_B_WRITE_ENABLE, 0);
+    if (!enable || enable->is_gnd()) infer_msg_debug("port b is unconnected");
+}
+
 }  // namespace
 
 INFER_RAM_CONTENTS::INFER_RAM_CONTENTS(const CDB_SGATE_RAM* gate, CMP_FACADE* facade, bool verbose) {
@@ -40,10 +50,7 @@ INFER_RAM_CONTENTS::INFER_RAM_CONTENTS(const CDB_SGATE_RAM* gate, CMP_FACADE* fa
     const std::vector<SIDE> sides = get_sides(gate);
     const bool is_trial = sides.size() > 1;
     for (const auto& [width, depth] : sides) {
-        if (verbose && is_trial) {
-            infer_msg_debug("%s time calling for %s (MW-%s)", width == sides[0].width ? "First" : "Second",
-                            file, gate->is_true_dual_port() ? "TDP" : "SP");
-        }
+        if (is_trial) trace_attempt(gate, /*is_first=*/width == sides[0].width, verbose);
         if (!cdb_set_ram_content(&m_bits, nullptr, file, 0, depth - 1, 0, depth, width, nullptr, nullptr,
                                  facade->get_namespace(), width, 1, 1, false, is_trial, nullptr)) {
             continue;
@@ -56,7 +63,11 @@ INFER_RAM_CONTENTS::INFER_RAM_CONTENTS(const CDB_SGATE_RAM* gate, CMP_FACADE* fa
 
 bool INFER_RAM_CONTENTS::get(int64_t row_bit) const {
     if (!is_loaded() || row_bit / m_width >= m_depth) return false;
-    return m_bits.get(row_bit % m_width * m_depth + row_bit / m_width);
+    return m_bits.get(get_index(row_bit));
+}
+
+int64_t INFER_RAM_CONTENTS::get_index(int64_t row_bit) const {
+    return row_bit % m_width * m_depth + row_bit / m_width;
 }
 
 bool INFER_RAM_CONTENTS::has_nonzero_power_up() const {

@@ -18,6 +18,9 @@ public:
     bool get(int64_t row_bit) const;                // 0 where the file says nothing
     bool has_nonzero_power_up() const;
 
+    unsigned get_width() const { return m_width; }  // of the file's words
+    int64_t get_index(int64_t row_bit) const;       // among the bits that were loaded
+
 private:
     KTL_BOOL_VECTOR m_bits;
     unsigned m_width = 0;  // these two of the side that the file fits

@@ -33,12 +33,12 @@ int infer_get_block_input_slack(DEV_FAMILY_ENUM family) {
 void INFER_TIMING_MAP::hand_in(INFER_SLACKS* map, int value) {
     m_made_here.reset();
     m_map = map;
-    m_value = value;
+    m_timing_info_value = value;
     m_is_handed_out = false;
 }
 
 INFER_SLACKS* INFER_TIMING_MAP::hand_out(int* value) const {
-    *value = m_value;
+    *value = m_timing_info_value;
     m_is_handed_out = true;
     return m_made_here ? m_made_here.release() : m_map;
 }
@@ -55,5 +55,5 @@ INFER_SLACKS* INFER_TIMING_MAP::make_empty() {
 
 void INFER_TIMING_MAP::discard() {
     if (!m_made_here) delete m_map;
-    hand_in(nullptr, m_value);
+    hand_in(nullptr, m_timing_info_value);
 }

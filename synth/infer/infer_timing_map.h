@@ -17,7 +17,8 @@ int infer_get_block_input_slack(DEV_FAMILY_ENUM family);
 class INFER_TIMING_MAP {
 public:
     INFER_SLACKS* get() const { return m_map; }  // null when there is none
-    int* get_value_place() { return &m_value; }  // for the number that the analysis gives with the map
+    // For the number that the analysis gives with the map.
+    int* get_value_place() { return &m_timing_info_value; }
 
     // The host's side.
     void hand_in(INFER_SLACKS* map, int value);
@@ -30,7 +31,7 @@ public:
 
 private:
     INFER_SLACKS* m_map = nullptr;
-    int m_value = 0;
+    int m_timing_info_value = 0;
     // The host's interface takes the map through a const operation.
     mutable std::unique_ptr<INFER_SLACKS> m_made_here;  // m_map, or null
     mutable bool m_is_handed_out = false;

@@ -1,5 +1,6 @@
 #include "synth/infer/choice/opt_ram_block_info.h"
 
+#include "host/common/cfg.h"
 #include "synth/infer/choice/opt_ram_wysiwyg_group.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/opt_ram_block_candidate.h"
@@ -27,8 +28,8 @@ int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(int depth, int width, int o
     const int by_bits = infer_divide_up(int64_t{depth} * width, m_bits);
     const int by_port = infer_divide_up(std::max(width, other_width), get_max_port_width());
     const OPT_RAM_BLOCK_CONFIGURATION* configuration = find_configuration(depth);
-    const int by_configuration = configuration ? infer_divide_up(width, configuration->width) : 0;
-    return std::max({by_bits, by_port, by_configuration});
+    const int by_config = configuration ? infer_divide_up(width, configuration->width) : 0;
+    return std::max({by_bits, by_port, by_config});
 }
 
 int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(const OPT_RAM_BLOCK_CANDIDATE* candidate) const {
@@ -66,3 +67,7 @@ bool OPT_RAM_BLOCK_INFO::can_pack_sps(const OPT_RAM_BLOCK_CANDIDATE* a,
                                       const OPT_RAM_BLOCK_CANDIDATE* b) const {
     return can_fit_in_half(a) && can_fit_in_half(b);
 }
+
+OPT_RAM_BIAS::OPT_RAM_BIAS()
+    : m_rom_to_ram_bias(cfg_get_int_value("opt_ram_rom_to_ram_bias", 75) / 100.0),
+      m_tdp_to_ram_bias(cfg_get_int_value("opt_ram_tdp_to_ram_bias", 125) / 100.0) {}

@@ -56,6 +56,14 @@ private:
     std::vector<OPT_RAM_BLOCK_CONFIGURATION> m_configurations;  // widest first
 };
 
+// Factors on the utilisation of ROMs and of true dual ports, where memories compete for blocks.
+struct OPT_RAM_BIAS {
+    OPT_RAM_BIAS();
+
+    double m_rom_to_ram_bias;
+    double m_tdp_to_ram_bias;
+};
+
 // The block types of a family, null where it has none of a class. False, and three nulls, for a family
 // that is not in the catalogue; every other has a medium type.
 bool opt_ram_get_ram_block_info_for_family(std::unique_ptr<OPT_RAM_BLOCK_INFO>& small,

@@ -1,6 +1,5 @@
 // The catalogue of memory block types, and which family has which.
 
-#include "host/common/cfg.h"
 #include "host/gates/cdb_sgate_wysiwyg.h"
 #include "host/synth/rtl_family_info.h"
 #include "synth/infer/choice/opt_ram_block_info.h"
@@ -141,17 +140,16 @@ public:
 
     double get_min_memory_utilization(const CANDIDATE* candidate) const override {
         return OPT_RAM_BLOCK_INFO::get_min_memory_utilization(candidate) *
-               (candidate->is_true_dual_port() ? m_tdp_to_ram_bias : 1) *
-               (candidate->is_rom() ? m_rom_to_ram_bias : 1);
+               (candidate->is_true_dual_port() ? m_bias.m_tdp_to_ram_bias : 1) *
+               (candidate->is_rom() ? m_bias.m_rom_to_ram_bias : 1);
     }
     double get_min_memory_utilization(const GROUP* group) const override {
         return OPT_RAM_BLOCK_INFO::get_min_memory_utilization(group) *
-               (group->is_true_dual_port() ? m_tdp_to_ram_bias : 1);
+               (group->is_true_dual_port() ? m_bias.m_tdp_to_ram_bias : 1);
     }
 
 private:
-    double m_tdp_to_ram_bias = cfg_get_int_value("opt_ram_tdp_to_ram_bias", 125) / 100.0;
-    double m_rom_to_ram_bias = cfg_get_int_value("opt_ram_rom_to_ram_bias", 75) / 100.0;
+    OPT_RAM_BIAS m_bias;
 };
 
 // Families

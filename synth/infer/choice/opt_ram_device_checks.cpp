@@ -10,8 +10,7 @@
 namespace {
 
 bool has_synchronous_rams(const SUTIL_DEVICE* device, const RTL_FAMILY_INFO* family_info) {
-    return device->is_legal_family() &&
-           (family_info->supports_orvsyncram || family_info->supports_second_sync_ram);
+    return device->is_legal_family() && family_info->has_sync_rams();
 }
 
 bool is_usable_family(CMP_FACADE* facade, const SUTIL_DEVICE* device, const RTL_FAMILY_INFO* family_info) {

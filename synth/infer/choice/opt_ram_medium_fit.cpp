@@ -55,15 +55,10 @@ int opt_ram_remove_first_choice_for_speed(SPEED_ORDER& order) {
 
 }  // namespace
 
-OPT_RAM_BLOCK_CANDIDATE_MEM_UTIL_COMPARATOR_WITH_TYPES::
-    OPT_RAM_BLOCK_CANDIDATE_MEM_UTIL_COMPARATOR_WITH_TYPES()
-    : m_rom_bias(cfg_get_int_value("opt_ram_rom_to_ram_bias", 75) / 100.0),
-      m_tdp_bias(cfg_get_int_value("opt_ram_tdp_to_ram_bias", 125) / 100.0) {}
-
 double OPT_RAM_BLOCK_CANDIDATE_MEM_UTIL_COMPARATOR_WITH_TYPES::adjust_numbers_based_on_types(
     const OPT_RAM_BLOCK_CANDIDATE* cand) const {
-    return cand->get_min_memory_utilization() * (cand->is_rom()              ? m_rom_bias
-                                                 : cand->is_true_dual_port() ? m_tdp_bias
+    return cand->get_min_memory_utilization() * (cand->is_rom()              ? m_bias.m_rom_to_ram_bias
+                                                 : cand->is_true_dual_port() ? m_bias.m_tdp_to_ram_bias
                                                                              : 1);
 }
 

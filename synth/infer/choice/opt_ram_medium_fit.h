@@ -2,13 +2,13 @@
 
 #include <set>
 
+#include "synth/infer/choice/opt_ram_block_info.h"
 #include "synth/infer/opt_ram_block_candidate.h"
 
 // Emptiest blocks first. ROMs look emptier than they are, since they make cheap logic; true dual ports
 // look fuller.
 class OPT_RAM_BLOCK_CANDIDATE_MEM_UTIL_COMPARATOR_WITH_TYPES {
 public:
-    OPT_RAM_BLOCK_CANDIDATE_MEM_UTIL_COMPARATOR_WITH_TYPES();
     bool operator()(const OPT_RAM_BLOCK_CANDIDATE* a, const OPT_RAM_BLOCK_CANDIDATE* b) const {
         return adjust_numbers_based_on_types(a) < adjust_numbers_based_on_types(b);
     }
@@ -16,8 +16,7 @@ public:
 private:
     double adjust_numbers_based_on_types(const OPT_RAM_BLOCK_CANDIDATE* cand) const;
 
-    double m_rom_bias;
-    double m_tdp_bias;
+    OPT_RAM_BIAS m_bias;
 };
 
 // Turns candidates for medium blocks, or parts of them, back into registers until the rest fits.

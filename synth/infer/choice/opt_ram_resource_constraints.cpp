@@ -109,8 +109,8 @@ int OPT_RAM_RESOURCE_CONSTRAINTS::get_device_regs() const {
 }
 
 int OPT_RAM_RESOURCE_CONSTRAINTS::nlabs_to_ndffs(int n_labs) const {
-    const int64_t per_lab = has_large_labs(m_family) ? 20 : m_family == DEV_FAMILY_61 ? 10 : 16;
-    return infer_saturate(n_labs * per_lab);
+    const int64_t registers_per_lab = has_large_labs(m_family) ? 20 : m_family == DEV_FAMILY_61 ? 10 : 16;
+    return infer_saturate(n_labs * registers_per_lab);
 }
 
 int OPT_RAM_RESOURCE_CONSTRAINTS::nlabs_to_nmlabs(int n_labs) const {

@@ -84,8 +84,10 @@ int64_t get_bits(const OPT_RAM_WYSIWYG_GROUP& group) {
 }
 
 bool becomes_registers(const OPT_RAM_WYSIWYG_GROUP& group) {
+    constexpr int SHALLOW = 16, DEEP = 64, FEW_BITS = 128;
     const CDB_SGATE_WYSIWYG_RAM_BLOCK* block = group.get_first_block();
-    const bool is_small = group.get_depth() < 16 || (group.get_depth() < 64 && get_bits(group) < 128);
+    const bool is_small =
+        group.get_depth() < SHALLOW || (group.get_depth() < DEEP && get_bits(group) < FEW_BITS);
     return is_small && block &&
            infer_get_bool_option(block->get_logical_name(CDB_RAM_PORT_A), ACF_SMALL_RAM_TO_REGISTERS)
                .value_or(false);

@@ -69,7 +69,6 @@ private:
     bool has_valid_family_mif_combination(const RAM& ram) const;
     bool is_inference_enabled(const RAM& ram) const;
     bool is_size_ok(const RAM& ram) const;
-    bool has_memory_blocks() const;
     void require_memory_blocks() const;
     void issue_uninferred_ram_message(CDB_SGATE_SYNCHRONOUS_RAM* gate, RTL_UNINFERRED_RAM_REASON reason);
 

@@ -83,6 +83,12 @@ static bool check_read_address(RAM_READ_PORT& read, CDB_SGATE_OPERATOR* mux) {
     return true;
 }
 
+// The data that the register is written with; null when it is not that word of this RAM.
+static CDB_SGATE_ITERM* check_ram_bit(OPT_RAM_POTENTIAL_CANDIDATE& ram, CDB_SGATE_NODE* dff, unsigned word) {
+    if (!ram_can_absorb(dff) || !ram.check_ram_bit_dff_secondary_signals(dff)) return nullptr;
+    return ram.find_ram_write_logic(dff, word);
+}
+
 // The data that all words of the slice are written with; null when they are no words of this RAM.
 static CDB_SGATE_ITERM* check_ram_bits(OPT_RAM_POTENTIAL_CANDIDATE& ram, CDB_SGATE_OPERATOR* mux,
                                        std::vector<CDB_SGATE_NODE*>& words) {
@@ -95,8 +101,7 @@ static CDB_SGATE_ITERM* check_ram_bits(OPT_RAM_POTENTIAL_CANDIDATE& ram, CDB_SGA
         const bool is_missing_word = infer_is_any_value(driver) && input->get_source()->has_fanout_exactly(1);
         if (is_missing_word && word > 0) continue;
 
-        if (!ram_can_absorb(driver) || !ram.check_ram_bit_dff_secondary_signals(driver)) return nullptr;
-        CDB_SGATE_ITERM* data_in = ram.find_ram_write_logic(driver, word);
+        CDB_SGATE_ITERM* data_in = check_ram_bit(ram, driver, word);
         if (word == 0) data = data_in;
         if (!data_in || !rtl_iterms_have_same_source(data_in, data)) return nullptr;
     }

@@ -63,12 +63,16 @@ bool OPT_RAM_INFERENCE::convert_synchronous_ram_sgate_to_megafunction(RAM& ram) 
     return is_converted;
 }
 
-// All that can be told without a look at the logic around the gate.
-bool OPT_RAM_INFERENCE::is_worth_examining(RAM& ram) const {
+static bool write_enable_dff_okay(OPT_RAM_POTENTIAL_CANDIDATE& ram) {
     if (!ram.m_is_true_dual_port && ram.m_write[PORT_A].is_unconnected() && !ram.has_mif()) {
         return ram.refuse(RTL_UNINFERRED_RAM_ASYNCHRONOUS_WRITE);
     }
-    if (ram.does_write_logic_have_aclear()) return ram.refuse(RTL_UNINFERRED_RAM_WRITE_CLEARS);
+    return !ram.does_write_logic_have_aclear() || ram.refuse(RTL_UNINFERRED_RAM_WRITE_CLEARS);
+}
+
+// All that can be told without a look at the logic around the gate.
+bool OPT_RAM_INFERENCE::is_worth_examining(RAM& ram) const {
+    if (!write_enable_dff_okay(ram)) return false;
     ram.adjust_rdw_rom_settings_based_on_we();
     if (!has_valid_family_mif_combination(ram)) {
         return ram.refuse(RTL_UNINFERRED_RAM_CONTENTS,
@@ -76,16 +80,16 @@ bool OPT_RAM_INFERENCE::is_worth_examining(RAM& ram) const {
     }
     if (!is_inference_enabled(ram)) return ram.refuse(RTL_UNINFERRED_RAM_OPTION_OFF);
     if (!is_size_ok(ram)) return ram.refuse(RTL_UNINFERRED_RAM_SIZE);
-    return ram.get_ram_block_type() != CDB_RAM_BLOCK_LOGIC ||
-           ram.refuse(RTL_UNINFERRED_RAM_LOGIC_RAMSTYLE, "Ramstyle set to logic");
+    const bool is_ramstyle_logic = ram.get_ram_block_type() == CDB_RAM_BLOCK_LOGIC;
+    return !is_ramstyle_logic || ram.refuse(RTL_UNINFERRED_RAM_LOGIC_RAMSTYLE, "Ramstyle set to logic");
 }
 
 bool OPT_RAM_INFERENCE::examine_ports_and_create_candidate(RAM& ram) {
     ram.get_read_logic();
-    if (ram.m_is_true_dual_port) ram.match_ports();
+    if (ram.m_is_true_dual_port) ram.make_rw_ports_match();
     if (!ram.m_is_true_dual_port) return check_and_try_conversion_for_non_tdp_ram(ram);
 
-    if (!has_memory_blocks() ||
+    if (!m_context.family_info->has_sync_rams() ||
         !RAM_BLOCK_CHECK(ram, *m_context.family_info).can_true_dual_port_orvsyncram_be_used())
         return false;
     create_ram_candidate(ram, /*is_orvdpram=*/false);
@@ -93,7 +97,7 @@ bool OPT_RAM_INFERENCE::examine_ports_and_create_candidate(RAM& ram) {
 }
 
 bool OPT_RAM_INFERENCE::check_and_try_conversion_for_non_tdp_ram(RAM& ram) {
-    if (ram.m_gate->is_true_dual_port() && !has_memory_blocks()) return false;
+    if (ram.m_gate->is_true_dual_port() && !m_context.family_info->has_sync_rams()) return false;
     require_memory_blocks();
     RAM_BLOCK_CHECK check(ram, *m_context.family_info);
     if (ram.get_ram_block_type() == CDB_RAM_BLOCK_LUTRAM && m_context.family_info->has_mlab &&
@@ -152,12 +156,8 @@ bool OPT_RAM_INFERENCE::is_size_ok(const RAM& ram) const {
                         : ram.m_options.any_ram_size || family.can_infer_ram(max_ram_depth, max_data_width);
 }
 
-bool OPT_RAM_INFERENCE::has_memory_blocks() const {
-    return m_context.family_info->supports_orvsyncram || m_context.family_info->supports_second_sync_ram;
-}
-
 void OPT_RAM_INFERENCE::require_memory_blocks() const {
-    if (!has_memory_blocks()) INFER_FAIL("Family does not support orvsyncram");
+    if (!m_context.family_info->has_sync_rams()) INFER_FAIL("Family does not support orvsyncram");
 }
 
 // Messages

@@ -33,7 +33,8 @@ bool find_valid_dffs_on_iterms_with_retime(const RAM_BUS& bus, RAM_SECONDARY_SIG
     return std::ranges::all_of(bus.iterm_vec, [&](CDB_SGATE_ITERM* iterm) {
         CDB_SGATE_NODE* driver = infer_get_driver(iterm);
         if (iterm->is_gnd() || infer_is_any_value(driver)) return true;
-        return driver && (sutil_is_a_dff(driver) || !has_mif) && RAM_INPUT_CONE().find(iterm, group);
+        return driver && (sutil_is_a_dff(driver) || !has_mif) &&
+               RAM_INPUT_CONE().find_valid_dffs_on_comb_inputs(iterm, group);
     });
 }
 
@@ -98,7 +99,7 @@ CDB_SGATE_SYNCHRONOUS_RAM* create_gate_like(const CDB_SGATE_RAM* old) {
 INFER_SIGNAL get_early_signal(CDB_SGATE_ITERM* iterm, RAM_SECONDARY_SIGNALS group,
                               CDB_SGATE_NETLIST* netlist) {
     RAM_INPUT_CONE cone;
-    return cone.find(iterm, group) ? cone.retime_dff_through_comb(netlist) : iterm;
+    return cone.find_valid_dffs_on_comb_inputs(iterm, group) ? cone.retime_dff_through_comb(netlist) : iterm;
 }
 
 void connect_port(CDB_SGATE_SYNCHRONOUS_RAM* gate, OPT_RAM_POTENTIAL_CANDIDATE& ram, CDB_RAM_PORT_ENUM port) {
@@ -148,7 +149,7 @@ void create_synchronous_ram_sgate(OPT_RAM_POTENTIAL_CANDIDATE& ram) {
 bool retime_mlab_input(CDB_SGATE_ITERM* input, CDB_SGATE_NETLIST* netlist) {
     RAM_INPUT_CONE cone;
     RAM_SECONDARY_SIGNALS group;
-    if (!cone.find(input, group) || !cone.get_first_register()) return false;
+    if (!cone.find_valid_dffs_on_comb_inputs(input, group) || !cone.get_first_register()) return false;
     CDB_SGATE_NODE* name_dff = cone.get_first_register();
     CDB_SGATE_OTERM* q = INFER_GATE_MAKER(netlist, name_dff)
                              .dff(cone.retime_dff_through_comb(netlist), group,

@@ -76,7 +76,7 @@ public:
     // The ports of a true dual port
 
     // Lets each port read where it writes, if it can. May find that it is no true dual port after all.
-    void match_ports();
+    void make_rw_ports_match();
     void check_for_unconnected_outputs_and_swap();
     bool can_addresses_be_used_in_true_dual_port_mode(bool is_dual_clock_ok);
     bool can_addresses_be_used_in_quad_port_mode() const;

@@ -11,21 +11,23 @@
 #include "synth/infer/ram/ram_registers.h"
 
 // we = enable AND x, written as a multiplexer; if (enable) q <= x ? data : ram.
-static bool find_and_gate_pattern_bypass_logic(const INFER_BYPASS_MUX& bypass,
+static bool find_and_gate_pattern_bypass_logic(const INFER_BYPASS_MUX& bypass_mux,
                                                const INFER_BYPASS_MUX& we_mux) {
     CDB_SGATE_NODE* dff = nullptr;
-    return bypass.is_good_for_bypass() && we_mux.is_good_for_bypass() && we_mux.m_data0_iterm->is_gnd() &&
-           rtl_iterms_have_same_source(bypass.m_select_iterm, we_mux.m_data1_iterm) &&
-           bypass.find_bp_direct_connection_to_node(dff, infer_is_a_dff) &&
+    return bypass_mux.is_good_for_bypass() && we_mux.is_good_for_bypass() && we_mux.m_data0_iterm->is_gnd() &&
+           rtl_iterms_have_same_source(bypass_mux.m_select_iterm, we_mux.m_data1_iterm) &&
+           bypass_mux.find_bp_direct_connection_to_node(dff, infer_is_a_dff) &&
            rtl_iterms_have_same_source(sutil_get_dff_enable(dff), we_mux.m_select_iterm);
 }
 
-// The multiplexer is `select ? data : dff`. The first one gives the select.
-static bool check_mux_in_3_mux_pattern_bypass_logic(const INFER_BYPASS_MUX& mux, CDB_SGATE_ITERM* data,
-                                                    CDB_SGATE_NODE* dff, CDB_SGATE_ITERM*& select) {
+// The multiplexer is `select ? expected_data1 : out_dff`. The first one gives the select.
+static bool check_mux_in_3_mux_pattern_bypass_logic(const INFER_BYPASS_MUX& mux,
+                                                    CDB_SGATE_ITERM* expected_data1, CDB_SGATE_NODE* out_dff,
+                                                    CDB_SGATE_ITERM*& select) {
     CDB_SGATE_NODE* held = nullptr;
-    if (!mux.is_good_for_bypass() || !rtl_iterms_have_same_source(mux.m_data1_iterm, data)) return false;
-    if (!mux.find_data_driver(0, held, infer_is_a_dff) || held != dff) return false;
+    if (!mux.is_good_for_bypass() || !rtl_iterms_have_same_source(mux.m_data1_iterm, expected_data1))
+        return false;
+    if (!mux.find_data_driver(0, held, infer_is_a_dff) || held != out_dff) return false;
     if (!select) select = mux.m_select_iterm;
     return rtl_iterms_have_same_source(mux.m_select_iterm, select);
 }

@@ -57,7 +57,7 @@ void OPT_RAM_POTENTIAL_CANDIDATE::cross_outputs() {
     swap_a_and_b_outputs();
 }
 
-void OPT_RAM_POTENTIAL_CANDIDATE::match_ports() {
+void OPT_RAM_POTENTIAL_CANDIDATE::make_rw_ports_match() {
     if (m_write[PORT_A].is_unconnected() &&
         (m_read[PORT_A].is_unconnected || m_read[PORT_B].is_unconnected)) {
         swap_a_and_b_wr_inputs();

@@ -108,8 +108,8 @@ bool RAM_BLOCK_CHECK::is_byte_enable_legal() const {
     return is_legal;
 }
 
-bool RAM_BLOCK_CHECK::are_widths_legal(const RAM_GEOMETRY& read, const RAM_GEOMETRY& write,
-                                       bool has_byte_enables) const {
+bool RAM_BLOCK_CHECK::are_ram_widths_legal(const RAM_GEOMETRY& read, const RAM_GEOMETRY& write,
+                                           bool has_byte_enables) const {
     const SUTIL_RAM_LEGALITY_CHECKER checker(m_family.family, m_ram.get_ram_block_type());
     if (checker.mixed_width_ram_is_legal(read.get_depth(), write.get_depth(), read.data_width,
                                          write.data_width, read.address_width, write.address_width,
@@ -164,7 +164,7 @@ bool RAM_BLOCK_CHECK::check_orvsyncram() {
 
     if (!is_byte_enable_legal()) return false;
     if (m_ram.is_mixed_width() &&
-        !are_widths_legal(m_read.geometry, m_write.geometry, m_ram.has_byte_enable()))
+        !are_ram_widths_legal(m_read.geometry, m_write.geometry, m_ram.has_byte_enable()))
         return false;
     return has_outputs() && is_new_data_with_nbe_read_legal();
 }
@@ -182,11 +182,14 @@ bool RAM_BLOCK_CHECK::choose_read_register(bool has_legal_clock_enable) {
             "SDP: RTL_READ_LOGIC_IS_ASYNCHRONOUS: neither read address nor data out is registered");
     }
     if (m_ram.m_is_rom && !m_ram.m_use_data_out_dffs_as_read_address_dffs) return false;
-    const bool has_clear = m_ram.m_emulate_read_address_clear || m_ram.m_emulate_data_out_clear;
-    if (has_clear && cfg_is_on("rtl_disallow_ram_clear_emulation", false)) {
-        return m_ram.refuse(RTL_UNINFERRED_RAM_ASYNCHRONOUS_READ, "Read logic aclear cannot be emulated");
-    }
-    return true;
+    return can_aclear_be_emulated() ||
+           m_ram.refuse(RTL_UNINFERRED_RAM_ASYNCHRONOUS_READ, "Read logic aclear cannot be emulated");
+}
+
+bool RAM_BLOCK_CHECK::can_aclear_be_emulated() const {
+    const bool has_to_use_aclear_emulation =
+        m_ram.m_emulate_read_address_clear || m_ram.m_emulate_data_out_clear;
+    return !has_to_use_aclear_emulation || !cfg_is_on("rtl_disallow_ram_clear_emulation", false);
 }
 
 // A ROM has its enable on its only clock.

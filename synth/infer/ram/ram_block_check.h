@@ -27,7 +27,8 @@ private:
     bool has_to_use_megaram() const;
     bool is_new_data_with_nbe_read_legal();
     bool is_byte_enable_legal() const;
-    bool are_widths_legal(const RAM_GEOMETRY& read, const RAM_GEOMETRY& write, bool has_byte_enables) const;
+    bool are_ram_widths_legal(const RAM_GEOMETRY& read, const RAM_GEOMETRY& write,
+                              bool has_byte_enables) const;
     bool has_outputs() const;
     void set_changed_functionality(bool is_behavior_defined);
     bool is_change_allowed();
@@ -35,6 +36,7 @@ private:
     // One read port
     bool check_orvsyncram();
     bool choose_read_register(bool has_legal_clock_enable);
+    bool can_aclear_be_emulated() const;
     bool can_use_read_enable() const;
     bool is_dual_clock() const;
     bool is_bypass_logic_needed() const;

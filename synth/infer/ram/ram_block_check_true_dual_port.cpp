@@ -146,7 +146,7 @@ bool RAM_BLOCK_CHECK::are_tdp_widths_legal() const {
     const bool may_differ = cfg_is_on("kis_infer_true_dual_port_rams", true) &&
                             (m_family.tdp_mixed_width_ok || a.data_width == b.data_width);
     if (is_each_port_even && may_differ)
-        return are_widths_legal(a, b, /*has_byte_enables=*/false);  // each port has its own
+        return are_ram_widths_legal(a, b, /*has_byte_enables=*/false);  // each port has its own
     infer_msg_debug("True-dual-port mixed-width RAM is illegal - orvsyncram can not be inferred");
     return false;
 }

@@ -5,7 +5,7 @@
 #include "synth/infer/infer_utility.h"
 #include "synth/infer/ram/ram_registers.h"
 
-bool RAM_INPUT_CONE::find(CDB_SGATE_ITERM* input, RAM_SECONDARY_SIGNALS& group) {
+bool RAM_INPUT_CONE::find_valid_dffs_on_comb_inputs(CDB_SGATE_ITERM* input, RAM_SECONDARY_SIGNALS& group) {
     struct STEP {
         CDB_SGATE_COMB* gate;
         unsigned next_input;

@@ -10,7 +10,7 @@ class RAM_INPUT_CONE {
 public:
     // False when something but such gates, constants and registers of the group leads to the input, when the
     // gates form a loop, or when clearing the registers gives 1. The first register starts an empty group.
-    bool find(CDB_SGATE_ITERM* input, RAM_SECONDARY_SIGNALS& group);
+    bool find_valid_dffs_on_comb_inputs(CDB_SGATE_ITERM* input, RAM_SECONDARY_SIGNALS& group);
 
     CDB_SGATE_NODE* get_first_register() const { return m_first_register; }  // null when all is constant
     bool powers_up_to_one() const;

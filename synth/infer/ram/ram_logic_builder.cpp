@@ -53,13 +53,7 @@ void RAM_LOGIC_BUILDER::build() {
     for (PORT port : m_ram.get_ports()) {
         if (writes(m_ram.m_write[port])) create_write_decoder(port);
     }
-    for (int64_t row_bit = 0; row_bit < m_ram.m_bit_count; ++row_bit) {
-        collect_writes(row_bit);
-        const INFER_SIGNAL stored = m_writes.empty()    ? INFER_SIGNAL::constant(m_contents.get(row_bit))
-                                    : m_clock.is_open() ? create_ram_bit_latch()
-                                                        : create_ram_bit_dff(row_bit);
-        for (INFER_BUS& seen : m_seen) seen.resize(row_bit + 1, stored);  // unless it sees new data
-    }
+    create_ram_bits();
 
     // The loads move last: the new logic may be among them.
     const RAM_OTERMS outputs[] = {create_read_address_muxes(PORT_A), create_read_address_muxes(PORT_B)};
@@ -83,6 +77,35 @@ void RAM_LOGIC_BUILDER::create_write_decoder(PORT port) {
         if (!write.has_byte_enable()) m_enables[port].push_back(enable);
         for (CDB_SGATE_ITERM* byte : write.byte_enable.get_innermost())
             m_enables[port].push_back(m_make.and_gate({enable, byte}));
+    }
+}
+
+void RAM_LOGIC_BUILDER::create_ram_bits() {
+    for (int64_t row_bit = 0; row_bit < m_ram.m_bit_count; ++row_bit) {
+        collect_writes(row_bit);
+        const INFER_SIGNAL stored = m_writes.empty()    ? INFER_SIGNAL::constant(m_contents.get(row_bit))
+                                    : m_clock.is_open() ? create_ram_bit_latch()
+                                                        : create_ram_bit_dff(row_bit);
+        for (INFER_BUS& seen : m_seen) seen.resize(row_bit + 1, stored);  // unless it sees new data
+    }
+    if (m_ram.is_mixed_width()) trace_mixed_width();
+}
+
+// Where the written bits lie in a file for the wider read side, and which written words don't exist.
+void RAM_LOGIC_BUILDER::trace_mixed_width() const {
+    const RAM_GEOMETRY &read = m_ram.m_read[PORT_A].geometry, &write = m_ram.m_write[PORT_A].geometry;
+    const int depth = m_ram.get_actual_depth(write), width = write.data_width;
+    if (m_contents.get_width() > write.data_width) {
+        for (int row_bit = 0; row_bit < depth * width; ++row_bit) {
+            infer_msg_debug("index = %d from bit_index = %d and data_index = %d",
+                            int(m_contents.get_index(row_bit)), row_bit / width, row_bit % width);
+        }
+    }
+    for (int word = depth; word < int(write.get_depth()); ++word) {
+        infer_msg_debug("bit_index = %d while actual write depth %d and corr_bit_index %d", word, depth,
+                        int(int64_t{word} * width / read.data_width));
+        infer_msg_debug("r data width = %d  w data width = %d  r data depth = %d  w data depth = %d",
+                        int(read.data_width), width, int(read.get_depth()), int(write.get_depth()));
     }
 }
 
@@ -147,6 +170,7 @@ INFER_BUS RAM_LOGIC_BUILDER::get_read_select(const RAM_READ_PORT& read) const {
 RAM_OTERMS RAM_LOGIC_BUILDER::create_read_address_muxes(PORT port) const {
     const RAM_READ_PORT& read = m_ram.m_read[port];
     if (!opt_is_vec_connected(read.ram_data_out_oterm_vec)) return {};
+    if (port == PORT_B) m_ram.trace(" changed port type ");
     const INFER_BUS select = get_read_select(read);
     INFER_BUS words(size_t{1} << select.size());
     RAM_OTERMS outputs;

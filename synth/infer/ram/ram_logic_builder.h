@@ -24,6 +24,8 @@ private:
     };
 
     void create_write_decoder(PORT port);
+    void create_ram_bits();
+    void trace_mixed_width() const;
     void collect_writes(int64_t row_bit);
     INFER_SIGNAL create_ram_bit_dff(int64_t row_bit);
     INFER_SIGNAL create_ram_bit_latch() const;

@@ -139,8 +139,8 @@ public:
     ITERMS m_comp_data_in_b_iterm_vec;
     ITERMS m_byte_enable_a_iterm_vec;
     ITERMS m_byte_enable_b_iterm_vec;
-    CDB_SGATE_ITERM* m_ram_port_b_write_enable_iterm =
-        nullptr;  // the gate's own: tells whether B ever writes
+    // The gate's own: tells whether B ever writes.
+    CDB_SGATE_ITERM* m_ram_port_b_write_enable_iterm = nullptr;
 
     // Outputs whose loads the instance takes over; an entry may be null.
     OTERMS m_data_out_a_oterm_vec;

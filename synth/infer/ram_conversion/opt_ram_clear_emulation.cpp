@@ -18,7 +18,7 @@ CDB_SGATE_OTERM* create_clear_switch_dff(const INFER_GATE_MAKER& make, RAM_SECON
 }
 
 // For each written word that is a part of read word 0: it is being written.
-INFER_BUS create_first_address_write_sgates(const INFER_GATE_MAKER& make, const OPT_RAM_CANDIDATE& ram) {
+INFER_BUS create_first_address_write_sgate(const INFER_GATE_MAKER& make, const OPT_RAM_CANDIDATE& ram) {
     const bool is_read_wider = ram.m_read_data_width > ram.m_write_data_width;
     const int sub_word_bits = is_read_wider ? ram.m_write_address_width - ram.m_read_address_width : 0;
     INFER_BUS sub_word;
@@ -36,6 +36,18 @@ INFER_BUS create_first_address_write_sgates(const INFER_GATE_MAKER& make, const 
     return gates;
 }
 
+// A copy of one bit of read word 0.
+CDB_SGATE_OTERM* create_zero_address_shadow_register(const INFER_GATE_MAKER& make,
+                                                     const OPT_RAM_CANDIDATE& ram, int bit,
+                                                     INFER_SIGNAL write_gate) {
+    const OPT_RAM_CANDIDATE::ITERMS& bytes = ram.m_byte_enable_a_iterm_vec;
+    const int write_bit = bit % ram.m_write_data_width;
+    if (!bytes.empty())
+        write_gate = make.and_gate({write_gate, bytes[write_bit / (ram.m_write_data_width / bytes.size())]});
+    return make.dff(ram.m_comp_data_in_a_iterm_vec[write_bit],
+                    {ram.m_write_enable_dff_signals.clock_iterm, write_gate});
+}
+
 }  // namespace
 
 void emulate_read_address_clear(OPT_RAM_CANDIDATE& ram, const OPT_RAM_CONTENTS& contents) {
@@ -43,20 +55,13 @@ void emulate_read_address_clear(OPT_RAM_CANDIDATE& ram, const OPT_RAM_CONTENTS& 
     CDB_SGATE_OTERM* has_loaded = create_clear_switch_dff(
         make, ram.m_read_address_a_dff_signals,
         ram.m_is_rom ? ram.m_port_a_address_stall_iterm : ram.m_port_b_address_stall_iterm);
-    const INFER_BUS write_gates = create_first_address_write_sgates(make, ram);
-    const OPT_RAM_CANDIDATE::ITERMS& bytes = ram.m_byte_enable_a_iterm_vec;
+    const INFER_BUS write_gates = create_first_address_write_sgate(make, ram);
 
     for (int bit = 0; bit < ram.m_read_data_width; ++bit) {
         CDB_SGATE_OTERM* output = ram.m_data_out_a_oterm_vec[bit];
         if (!output) continue;
-        const int write_bit = bit % ram.m_write_data_width;
-        INFER_SIGNAL is_written = write_gates[bit / ram.m_write_data_width];
-        if (!bytes.empty()) {
-            is_written =
-                make.and_gate({is_written, bytes[write_bit / (ram.m_write_data_width / bytes.size())]});
-        }
-        CDB_SGATE_OTERM* shadow = make.dff(ram.m_comp_data_in_a_iterm_vec[write_bit],
-                                           {ram.m_write_enable_dff_signals.clock_iterm, is_written});
+        CDB_SGATE_OTERM* shadow =
+            create_zero_address_shadow_register(make, ram, bit, write_gates[bit / ram.m_write_data_width]);
         contents.add_init_state(shadow->get_my_node(), bit);
         make.mux_behind(output, !INFER_SIGNAL(has_loaded), shadow);
     }

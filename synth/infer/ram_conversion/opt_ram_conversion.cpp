@@ -30,7 +30,7 @@ public:
     // Logic is added behind the old outputs, so that it is among the loads that the instance takes over.
     // That comes last: it disconnects the gates whose inputs tell what to connect.
     void run() {
-        m_report.issue_powerup_warning(m_contents);
+        m_report.issue_powerup_warning_orvsyncram(m_contents);
         if (m_ram.is_register_bank() && !m_ram.m_is_orvdpram) complete_register_bank_hint();
         if (infer_formal_verification_is_on()) m_report.issue_formal_verification_warning();
         if (m_ram.m_pass_through_needed) add_pass_through_logic();
@@ -66,7 +66,7 @@ private:
                 m_ram.m_is_single_port && m_ram.m_family_info->ram_can_do_single_port_new_data;
             if (!block_shows_new_data) bypass(REGISTERED, A, A);
         }
-        m_report.issue_bypass_mux_warning(m_bypass_registers);
+        m_report.issue_bypass_mux_warning(m_pass_through_logic_dff_vec);
     }
 
     // Each port of the block shows its own writes by itself, from the clock edge on.
@@ -98,7 +98,7 @@ private:
     }
 
     void bypass(OPT_RAM_BYPASS kind, CDB_RAM_PORT_ENUM writer, CDB_RAM_PORT_ENUM reader) {
-        create_bypass_logic(m_ram, m_contents, kind, writer, reader, m_bypass_registers);
+        create_bypass_logic(m_ram, m_contents, kind, writer, reader, m_pass_through_logic_dff_vec);
     }
 
     void emulate_clears() {
@@ -222,7 +222,7 @@ private:
     const OPT_RAM_CONTENTS m_contents;
     INFER_MEGAFUNCTION m_instance;
     const OPT_RAM_CONVERSION_REPORT m_report;
-    std::vector<OPT_RAM_BYPASS_REGISTER> m_bypass_registers;
+    std::vector<OPT_RAM_BYPASS_REGISTER> m_pass_through_logic_dff_vec;
 };
 
 }  // namespace

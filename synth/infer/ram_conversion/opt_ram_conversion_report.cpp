@@ -17,10 +17,6 @@ using REGISTERS = std::vector<OPT_RAM_BYPASS_REGISTER>;
 constexpr int ASSIGNMENT_FOR_OTHER_TOOLS = 39;
 constexpr int ASSIGNMENT_MADE_BY_SYNTHESIS = 5;
 
-std::string get_short_name(const CDB_SGATE_NODE* node) {
-    return node->get_instance_name() ? node->get_instance_name()->get_short_hpath(0) : node->get_name();
-}
-
 }  // namespace
 
 std::string OPT_RAM_CONVERSION_REPORT::get_message_name(const CDB_SGATE_NODE* node) const {
@@ -28,9 +24,7 @@ std::string OPT_RAM_CONVERSION_REPORT::get_message_name(const CDB_SGATE_NODE* no
 }
 
 std::string OPT_RAM_CONVERSION_REPORT::get_path(const HDB_INSTANCE_NAME* name) const {
-    std::string path;
-    name->get_hierarchy_path(m_ram.m_facade->get_namespace()->get_rooted_at(), &path, false, 0);
-    return path;
+    return infer_get_path(name, m_ram.m_facade);
 }
 
 void OPT_RAM_CONVERSION_REPORT::post_about_instance(MSG_W* (*make)(const std::string&)) const {
@@ -39,13 +33,13 @@ void OPT_RAM_CONVERSION_REPORT::post_about_instance(MSG_W* (*make)(const std::st
 
 void OPT_RAM_CONVERSION_REPORT::add_to_infer_msg_list() const {
     const std::string name = get_message_name(m_instance);
-    m_megafunction.announce(m_ram.m_is_orvdpram ? MSG_INFER::I::ORVDPRAM_INFERRED(name)
-                                                : MSG_INFER::I::ORVSYNCRAM_INFERRED(name));
+    m_megafunction.add_to_infer_msg_list(m_ram.m_is_orvdpram ? MSG_INFER::I::ORVDPRAM_INFERRED(name)
+                                                             : MSG_INFER::I::ORVSYNCRAM_INFERRED(name));
 }
 
 // What changed
 
-void OPT_RAM_CONVERSION_REPORT::issue_powerup_warning(const OPT_RAM_CONTENTS& contents) const {
+void OPT_RAM_CONVERSION_REPORT::issue_powerup_warning_orvsyncram(const OPT_RAM_CONTENTS& contents) const {
     if (m_ram.m_is_orvdpram || m_ram.is_register_bank() || !m_ram.m_is_single_port) return;
     if (m_ram.m_use_data_out_dffs_as_read_address_dffs) return;
     if (!contents.has_non_zero_init_in_the_first_word(m_ram.m_read_data_width)) return;
@@ -122,8 +116,14 @@ void OPT_RAM_CONVERSION_REPORT::add_pass_through_hint(const REGISTERS& registers
             "Not collecting Formal Verification hints for RAM Bypass Logic because running in paraellel "
             "process");
     }
-    const auto hint = std::make_shared<SYNTH::SUTIL::RAM_BYPASS_FF_HINT>(get_short_name(m_instance));
-    for (const auto& [reg, type] : registers) hint->add_bypass_ff(get_short_name(reg), type);
+    const std::string ram_name = infer_get_short_name(m_instance);
+    if (ram_name.empty()) {
+        return infer_msg_debug(
+            "There is something wrong and we could not find RAM name when collecting  formal verification "
+            "hint for bypass logic");
+    }
+    const auto hint = std::make_shared<SYNTH::SUTIL::RAM_BYPASS_FF_HINT>(ram_name);
+    for (const auto& [reg, type] : registers) hint->add_bypass_ff(infer_get_short_name(reg), type);
     manager->add_hint(hint);
 }
 
@@ -160,10 +160,7 @@ void OPT_RAM_CONVERSION_REPORT::issue_formal_verification_warning() const {
 
     MSG_W* warning =
         m_ram.m_is_orvdpram ? W::ORVDPRAM_INFERRED_IN_FV_MODE(path) : W::ORVSYNCRAM_INFERRED_IN_FV_MODE(path);
-    if (const MSG_LOCATION_SCHEMA* location = entity->get_location()) {
-        warning->set_location(location->get_unmodified_source()->get_string(), location, "",
-                              name->get_unit_name());
-    }
+    infer_set_location(warning, entity->get_location(), name);
     infer_post(warning);
     make_black_box(entity);
 }

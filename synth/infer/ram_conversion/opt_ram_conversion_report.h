@@ -12,7 +12,7 @@ public:
         : m_ram(ram), m_megafunction(megafunction), m_instance(megafunction.get()) {}
 
     // Posted at once.
-    void issue_powerup_warning(const OPT_RAM_CONTENTS& contents) const;  // if there is a reason
+    void issue_powerup_warning_orvsyncram(const OPT_RAM_CONTENTS& contents) const;  // if there is a reason
     void issue_no_bypass_mux_message() const;
     // Also names and lists the registers of an `orvsyncram`.
     void issue_bypass_mux_warning(const std::vector<OPT_RAM_BYPASS_REGISTER>& registers) const;

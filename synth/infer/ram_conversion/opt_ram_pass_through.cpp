@@ -89,8 +89,8 @@ public:
     void build() {
         const INFER_SIGNAL hit = create_bypass_select();
         const INFER_BUS data =
-            m_write_width > m_read_width ? select_read_data_from_wider_write_data() : get_write_data();
-        const INFER_BUS selects = get_init_for_selects(get_enables_for_bits(hit));
+            m_write_width > m_read_width ? select_read_data_from_wider_write_data_mw() : get_write_data();
+        const INFER_BUS selects = get_init_for_select(get_enables_for_bits(hit));
         for (size_t bit = 0; bit < m_read_width; ++bit) {
             if (m_read.data[bit]) {
                 m_make.mux_behind(m_read.data[bit], selects[bit], data[bit]);
@@ -114,10 +114,10 @@ private:
         return controls;
     }
 
-    CDB_SGATE_OTERM* create_bypass_dff(INFER_SIGNAL data, const INFER_CONTROLS& controls,
+    CDB_SGATE_OTERM* create_bypass_dff(INFER_SIGNAL data_source, const INFER_CONTROLS& controls,
                                        HINT::BYPASS_FF_TYPE type, bool power_up = false) {
         INFER_ASSERT(!controls.clock.is_open());
-        CDB_SGATE_OTERM* q = m_make.dff(data, controls, nullptr);
+        CDB_SGATE_OTERM* q = m_make.dff(data_source, controls, nullptr);
         auto* reg = static_cast<CDB_SGATE_DFF*>(q->get_my_node());
         reg->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN |
                                 (power_up ? CDB_SGATE_DFF::POWER_UP_VALUE : 0));
@@ -233,7 +233,7 @@ private:
     }
 
     // A block shows 0 until its first read. So long the data registers, which hold word 0, are passed.
-    INFER_BUS get_init_for_selects(INFER_BUS selects) {
+    INFER_BUS get_init_for_select(INFER_BUS selects) {
         if (!m_has_init) return selects;
         const INFER_CONTROLS controls = get_controls({.clock_iterm = m_write.signals.clock_iterm});
         CDB_SGATE_OTERM* first_cycle =
@@ -262,7 +262,7 @@ private:
         return address;
     }
 
-    INFER_BUS select_read_data_from_wider_write_data() {
+    INFER_BUS select_read_data_from_wider_write_data_mw() {
         // With both sides in step the choice can be made before the registers, which saves most of them.
         const bool chooses_first = m_is_registered && addresses_are_in_step() && !m_ram.m_is_true_dual_port;
         const INFER_BUS select =

@@ -16,10 +16,6 @@
 
 namespace {
 
-bool builds_orvsyncram(const RTL_FAMILY_INFO* family_info) {
-    return family_info->supports_orvsyncram || family_info->supports_second_sync_ram;
-}
-
 // The gate, if it is a RAM gate with one port that something reads.
 CDB_SGATE_SYNCHRONOUS_RAM* as_read_single_port_ram(CDB_SGATE_NODE* node) {
     CDB_SGATE_SYNCHRONOUS_RAM* ram = infer_as_sync_ram(node);
@@ -59,7 +55,7 @@ private:
     bool accepts(OPT_ROM_SLICES& rom) {
         if (!is_worth_a_block(rom)) return reject(rom, "family requirements", m_for_family);
         const bool is_legal =
-            builds_orvsyncram(m_context.family_info) ? can_orvsyncram_be_used(rom) : can_lpm_rom_be_used(rom);
+            m_context.family_info->has_sync_rams() ? can_orvsyncram_be_used(rom) : can_lpm_rom_be_used(rom);
         if (!is_legal) return reject(rom, "legality", m_for_legality);
         if (m_fv_mode && !m_fv.check_and_report_rom(rom)) return reject(rom, "formal verification", m_for_fv);
         if (!can_spare_the_time(rom)) return reject(rom, "timing", m_for_timing);
@@ -187,7 +183,7 @@ void OPT_ROM_INFERENCE::create_rom_blocks(OPT_ROM_SLICES slices) {
     ROM_ACCEPTANCE acceptance(m_context, m_timing_info_map);
     std::vector<OPT_ROM_SLICES> roms = acceptance.choose(rom_form_groups(std::move(slices)));
     for (OPT_ROM_SLICES& rom : roms) {
-        if (builds_orvsyncram(m_context.family_info)) {
+        if (m_context.family_info->has_sync_rams()) {
             create_rom_candidate(std::move(rom));
         } else {
             create_lpm_rom(rom, m_context, m_mif_file_count);

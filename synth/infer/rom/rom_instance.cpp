@@ -127,7 +127,7 @@ void rom_finish_instance(const OPT_ROM_SLICES& rom, const INFER_CONTEXT& context
     }
     opt_update_packed_registers_report(instance.get(), instance.get_replaced_registers(), "ROM",
                                        context.facade);
-    instance.announce(info);
+    instance.add_to_infer_msg_list(info);
     if (cfg_is_on("opt_rom_inference_verbose", false)) {
         infer_msg_debug("ROM replaced (depth %d, width %d)", rom[0]->get_depth(), width);
     }

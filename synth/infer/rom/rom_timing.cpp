@@ -16,8 +16,8 @@ public:
 
     bool run(ROM_THRESHOLDS thresholds) const {
         const bool is_okay = std::ranges::all_of(m_rom, [&](const auto& slice) {
-            return check_output(slice->m_output_reg_q_oterm, thresholds.output) &&
-                   check_address(*slice->m_actual_address_iterm_vec, thresholds.input);
+            return check_output(slice->m_output_reg_q_oterm, thresholds.output_threshold) &&
+                   check_address(*slice->m_actual_address_iterm_vec, thresholds.input_threshold);
         });
         if (m_verbose) {
             infer_msg_debug("Timing for ROM %s of data width %d, address width %d is %s", m_name,

@@ -7,8 +7,8 @@
 // needs slack to spare on both sides.
 
 struct ROM_THRESHOLDS {
-    int input;   // ps at the address inputs
-    int output;  // ps at the loads of the output registers
+    int input_threshold;   // ps at the address inputs
+    int output_threshold;  // ps at the loads of the output registers
 };
 ROM_THRESHOLDS opt_compute_threshold_slacks_for_rom(CMP_FACADE* facade);
 

@@ -19,10 +19,10 @@ OPT_SHIFT_REG_CANDIDATE::OPT_SHIFT_REG_CANDIDATE(OPT_SHIFT_REG_CHAINS chains, co
       m_verbose(shift_reg_is_verbose()),
       m_tds_verbose(m_verbose || cfg_is_on("infer_sr_tds_verbose", false)) {
     if (!m_bit_sh_regs.empty()) m_first_register_name = m_bit_sh_regs[0]->get_first_dff()->get_string_hpath();
-    read_recognition_options();
+    set_shift_reg_recognition_option_to_always_if_any_of_the_first_dff_is_always();
 }
 
-void OPT_SHIFT_REG_CANDIDATE::read_recognition_options() {
+void OPT_SHIFT_REG_CANDIDATE::set_shift_reg_recognition_option_to_always_if_any_of_the_first_dff_is_always() {
     bool has_auto = false;
     for (const auto& chain : m_bit_sh_regs) {
         const ACF_ENUM_VALUE_ENUM recognition =

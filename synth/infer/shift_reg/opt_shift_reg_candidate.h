@@ -83,6 +83,8 @@ public:
     bool try_split_hierarchies(OPT_CANDIDATES* new_candidates, INFER_RESOURCE_COUNT_INFO* counts) override;
 
 private:
+    static constexpr int END_REGISTERS = 2;  // what a depth break takes out of each run between two taps
+
     using CHAIN_TEST = std::function<bool(const CHAIN&)>;
     // Numbers of chains.
     struct CRITICAL_BITS {
@@ -92,14 +94,14 @@ private:
     };
     // What a width break costs.
     struct WIDTH_BREAK {
-        int n_regs;
-        int n_chains;
+        int n_bits_to_remove;  // they become registers
+        int width_to_remove;
     };
 
     // Chains
     std::unique_ptr<OPT_SHIFT_REG_CANDIDATE> make_candidate(OPT_SHIFT_REG_CHAINS chains) const;
     OPT_SHIFT_REG_CHAINS take_chains(const CHAIN_TEST& leaves);  // asks each chain once, in order
-    void read_recognition_options();
+    void set_shift_reg_recognition_option_to_always_if_any_of_the_first_dff_is_always();
     static int get_min_tap_distance();
     void trace_size() const;
     void trace_bits_remaining() const;
@@ -118,6 +120,8 @@ private:
     void depth_break_for_single_tap_shift_reg();
     void depth_break_for_mult_large_shift_reg();
     OPT_RAM_BLOCK_CANDIDATE* perform_depth_after_width_break_first_stage(OPT_CANDIDATES& candidates);
+    void insert_new_candidates_for_critical_components(OPT_CANDIDATES& candidates,
+                                                       OPT_SHIFT_REG_CHAINS bits) const;
 
     // Which break
     bool has_depth_to_spare() const;
@@ -144,7 +148,7 @@ private:
     void convert_to_candidates(const SHIFT_REG_SPLIT& split, OPT_CANDIDATES& new_candidates);
 
     // Conversion
-    bool are_all_registers_in_netlist();  // or those of enough chains, after the others have left
+    bool are_stored_dffs_in_netlist();  // or those of enough chains, after the others have left
     bool recover_shift_register(bool lost_first);
     void create_and_deal_with_new_candidate(OPT_SHIFT_REG_CHAINS chains, bool convert) const;
     void do_coversion();

@@ -108,14 +108,14 @@ bool OPT_SHIFT_REG_CANDIDATE::wants_depth_break_for_speed(int n_regs) const {
 
 int OPT_SHIFT_REG_CANDIDATE::get_n_regs_of_min_break_for_speed() const {
     const int n_regs = get_n_regs_of_last_block();
-    return wants_depth_break_for_speed(n_regs) ? 2 * get_shift_reg_width() : n_regs;
+    return wants_depth_break_for_speed(n_regs) ? END_REGISTERS * get_shift_reg_width() : n_regs;
 }
 
 void OPT_SHIFT_REG_CANDIDATE::try_min_breaking(int& n_regs, bool& changed) {
     n_regs = get_n_regs_of_last_block();
     changed = n_regs < get_n_bits();
     if (wants_depth_break_for_speed(n_regs)) {
-        n_regs = 2 * get_shift_reg_width();
+        n_regs = END_REGISTERS * get_shift_reg_width();
         changed = true;
         drop_end_registers();
     } else if (changed) {

@@ -34,10 +34,10 @@ OPT_SHIFT_REG_CANDIDATE::CHAIN_TEST OPT_SHIFT_REG_CANDIDATE::get_chain_test(
 // False, and no change, when nothing would be left.
 bool OPT_SHIFT_REG_CANDIDATE::perform_width_break(WIDTH_BREAK cost, INFER_WIDTH_BREAK_TYPE type) {
     const int width = get_shift_reg_width();
-    INFER_ASSERT(cost.n_chains > 0 && cost.n_chains <= width);
-    const bool broken = cost.n_regs < get_n_bits();
+    INFER_ASSERT(cost.width_to_remove > 0 && cost.width_to_remove <= width);
+    const bool broken = cost.n_bits_to_remove < get_n_bits();
     if (broken) take_chains(get_chain_test(type));
-    INFER_ASSERT(!broken || get_shift_reg_width() == width - cost.n_chains);
+    INFER_ASSERT(!broken || get_shift_reg_width() == width - cost.width_to_remove);
     is_timing_critical_prepare_state();
 
     if (m_verbose && broken) trace_bits_remaining();
@@ -47,7 +47,7 @@ bool OPT_SHIFT_REG_CANDIDATE::perform_width_break(WIDTH_BREAK cost, INFER_WIDTH_
         infer_msg_debug(
             "Performed width break of %s critical bits. Broke of %d bits. Kept %d non-critical bits out of "
             "%d originally.",
-            NAMES[type], cost.n_chains, width - cost.n_chains, width);
+            NAMES[type], cost.width_to_remove, width - cost.width_to_remove, width);
     }
     return broken;
 }
@@ -77,7 +77,7 @@ void OPT_SHIFT_REG_CANDIDATE::depth_break_for_mult_large_shift_reg() {
     const int original_tap_distance = get_tap_distance();
     INFER_ASSERT(get_number_of_taps() > 1);
     INFER_ASSERT(original_tap_distance >= 5);
-    const int distance = original_tap_distance - 2;
+    const int distance = original_tap_distance - END_REGISTERS;
     const OPT_SHIFT_REG_CHAINS old_chains = take_chains([](const CHAIN&) { return true; });
     for (const auto& old : old_chains) {
         for (const CDB_SGATE_OTERM* tap : old->get_tap_oterms()) {
@@ -139,14 +139,19 @@ bool OPT_SHIFT_REG_CANDIDATE::update_for_critical_components(OPT_CANDIDATES& can
     OPT_SHIFT_REG_CHAINS leaving = take_chains(is_connected_to_critical_components);
     all_removed = !leaving.empty() && m_bit_sh_regs.empty();
     if (leaving.empty() || !is_long_enough) return !leaving.empty();
+    insert_new_candidates_for_critical_components(candidates, std::move(leaving));
+    return true;
+}
 
+// One for each length that the chains have after trimming.
+void OPT_SHIFT_REG_CANDIDATE::insert_new_candidates_for_critical_components(OPT_CANDIDATES& candidates,
+                                                                            OPT_SHIFT_REG_CHAINS bits) const {
     std::map<int, OPT_SHIFT_REG_CHAINS, std::greater<int>> by_distance;
-    for (std::unique_ptr<CHAIN>& chain : leaving) {
+    for (std::unique_ptr<CHAIN>& chain : bits) {
         trim(*chain, m_stop_trying_to_improve);
         const int distance = chain->get_tap_distance();
         by_distance[distance].push_back(std::move(chain));
     }
     for (auto& [distance, chains] : by_distance)
         candidates.push_back(make_candidate(std::move(chains)).release());
-    return true;
 }

@@ -15,16 +15,16 @@ namespace {
 
 // Where chains have lost registers.
 struct LOSSES {
-    bool first = false;
-    bool middle = false;
-    bool last = false;
+    bool first_invalid = false;
+    bool middle_invalid = false;
+    bool last_invalid = false;
 };
 
 LOSSES find_losses(const OPT_SHIFT_REG_CHAINS& chains, bool verbose) {
     LOSSES losses;
     for (const auto& chain : chains) {
         if (!is_dff_still_valid(chain->get_first_dff())) {
-            losses.first = true;
+            losses.first_invalid = true;
             if (verbose) {
                 infer_msg_debug("First dff invalid %s", chain->get_first_dff()->get_string_hpath().c_str());
                 infer_msg_debug(" Number of taps: %d Taps distance: %d Sh-reg width: %d",
@@ -33,8 +33,8 @@ LOSSES find_losses(const OPT_SHIFT_REG_CHAINS& chains, bool verbose) {
         }
         for (const CDB_SGATE_OTERM* tap : chain->get_tap_oterms()) {
             const bool is_last = tap == chain->get_last_tap_oterm();
-            if (is_last ? is_output_still_valid(tap) : is_fed_by_chain_alone(tap)) continue;
-            (is_last ? losses.last : losses.middle) = true;
+            if (is_last ? is_output_still_valid(tap) : has_driver_dff_been_packed(tap)) continue;
+            (is_last ? losses.last_invalid : losses.middle_invalid) = true;
             if (verbose) {
                 infer_msg_debug(is_last ? "Last oterm invalid %s" : "Middle oterm invalid %s",
                                 tap->get_my_node()->get_string_hpath().c_str());
@@ -59,10 +59,6 @@ void trace_clear(const CDB_SGATE_ITERM* clear) {
     infer_msg_debug("****** Connecting ACLR port = %s", source.c_str());
 }
 
-std::string get_short_path(const CDB_SGATE_NODE* node) {
-    return node->get_instance_name() ? node->get_instance_name()->get_short_hpath(0) : node->get_name();
-}
-
 const CDB_SGATE_NODE* find_first_register_behind(const CDB_SGATE_OTERM* tap) {
     for (unsigned i = 0; const CDB_SGATE_ITERM* load = tap->get_fanout(i); ++i) {
         if (sutil_is_a_dff(load->get_my_node())) return load->get_my_node();
@@ -73,15 +69,15 @@ const CDB_SGATE_NODE* find_first_register_behind(const CDB_SGATE_OTERM* tap) {
 }  // namespace
 
 void OPT_SHIFT_REG_CANDIDATE::convert_to_megafunction() {
-    if (m_bit_sh_regs.empty() || !are_all_registers_in_netlist()) return;
+    if (m_bit_sh_regs.empty() || !are_stored_dffs_in_netlist()) return;
     do_coversion();
     m_inferencer->count_shift_register_created();
 }
 
-bool OPT_SHIFT_REG_CANDIDATE::are_all_registers_in_netlist() {
+bool OPT_SHIFT_REG_CANDIDATE::are_stored_dffs_in_netlist() {
     const LOSSES losses = find_losses(m_bit_sh_regs, m_verbose);
-    if (losses.middle || (losses.first && losses.last)) return false;
-    return (!losses.first && !losses.last) || recover_shift_register(losses.first);
+    if (losses.middle_invalid || (losses.first_invalid && losses.last_invalid)) return false;
+    return (!losses.first_invalid && !losses.last_invalid) || recover_shift_register(losses.first_invalid);
 }
 
 // The chains that lost a register at that end leave, and with one tap they make an instance of their own. A device
@@ -139,7 +135,7 @@ void OPT_SHIFT_REG_CANDIDATE::do_coversion() {
     connect_taps(instance);
 
     opt_update_packed_registers_report(instance.get(), registers, "SHIFT_TAPS", m_facade);
-    instance.announce(MSG_INFER::I::ORVSHIFT_TAPS_INFERRED(instance.get_message_name()));
+    instance.add_to_infer_msg_list(MSG_INFER::I::ORVSHIFT_TAPS_INFERRED(instance.get_message_name()));
     if (report) {
         infer_msg_debug(
             "shift register inferred with WIDTH %d NUMBER_OF_TAPS %d TAP_DISTANCE %d. Original first "
@@ -177,11 +173,11 @@ void OPT_SHIFT_REG_CANDIDATE::add_formal_verification_hint(const CDB_SGATE_NODE*
     }
     const auto manager = SHIFT_REGISTER_FV_HINT_MANAGER::get_instance();
     if (!manager->is_enabled()) return;
-    auto hint = std::make_shared<SHIFT_REGISTER_FV_HINT>(get_short_path(instance));
+    auto hint = std::make_shared<SHIFT_REGISTER_FV_HINT>(infer_get_short_name(instance));
     for (const auto& chain : m_bit_sh_regs) {
         for (const CDB_SGATE_OTERM* tap : chain->get_tap_oterms()) {
             if (const CDB_SGATE_NODE* dff = find_first_register_behind(tap))
-                hint->add_register(get_short_path(dff));
+                hint->add_register(infer_get_short_name(dff));
         }
     }
     manager->add_hint(std::move(hint));

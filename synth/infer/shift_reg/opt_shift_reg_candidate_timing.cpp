@@ -8,6 +8,7 @@ namespace {
 
 constexpr int FEW_REGISTERS = 200;  // so many may go for a break that is more than the least
 constexpr int SHALLOW_DISTANCE = 6;
+constexpr int RULER_LENGTH = 139;
 
 const char* yes_no(bool answer) {
     return answer ? "yes" : "no";
@@ -25,7 +26,8 @@ bool OPT_SHIFT_REG_CANDIDATE::has_depth_to_spare() const {
 
 // For one tap: over giving up so many chains, when that is all of them or takes more registers.
 bool OPT_SHIFT_REG_CANDIDATE::prefers_depth_break(int n_chains) const {
-    return n_chains == get_shift_reg_width() || 2 * get_shift_reg_width() < n_chains * get_tap_distance();
+    return n_chains == get_shift_reg_width() ||
+           END_REGISTERS * get_shift_reg_width() < n_chains * get_tap_distance();
 }
 
 // The advanced rule: only when more than 90 % of the chains are critical, and giving those up is not cheap.
@@ -45,8 +47,8 @@ bool OPT_SHIFT_REG_CANDIDATE::should_do_for_depth_breaking(int most, int critica
 
 bool OPT_SHIFT_REG_CANDIDATE::can_do_for_depth_breaking(int n_regs) const {
     const int width = get_shift_reg_width();
-    return 2 * width <= n_regs && get_number_of_taps() == 1 && has_depth_to_spare() &&
-           is_size_of_sh_reg_ok(1, get_tap_distance() - 2, width);
+    return END_REGISTERS * width <= n_regs && get_number_of_taps() == 1 && has_depth_to_spare() &&
+           is_size_of_sh_reg_ok(1, get_tap_distance() - END_REGISTERS, width);
 }
 
 // The smallest break
@@ -59,8 +61,8 @@ OPT_SHIFT_REG_CANDIDATE::WIDTH_BREAK OPT_SHIFT_REG_CANDIDATE::get_most_critical_
 
 int OPT_SHIFT_REG_CANDIDATE::get_n_regs_of_min_break() const {
     const WIDTH_BREAK cost = get_most_critical_break();
-    const bool by_depth = prefers_depth_break(cost.n_chains) && can_do_for_depth_breaking(INT_MAX);
-    return by_depth ? 2 * get_shift_reg_width() : cost.n_regs;
+    const bool by_depth = prefers_depth_break(cost.width_to_remove) && can_do_for_depth_breaking(INT_MAX);
+    return by_depth ? END_REGISTERS * get_shift_reg_width() : cost.n_bits_to_remove;
 }
 
 void OPT_SHIFT_REG_CANDIDATE::break_for_timing() {
@@ -68,7 +70,7 @@ void OPT_SHIFT_REG_CANDIDATE::break_for_timing() {
         trace_size();
         infer_msg_debug("  Number of bits that will be removed %d", get_n_regs_of_min_break());
     }
-    const bool by_depth = prefers_depth_break(get_most_critical_break().n_chains) &&
+    const bool by_depth = prefers_depth_break(get_most_critical_break().width_to_remove) &&
                           get_number_of_taps() == 1 && has_depth_to_spare();
     if (m_verbose) infer_msg_debug(by_depth ? "  Will do depth breaking" : "  Will do width breaking");
     if (by_depth) {
@@ -107,7 +109,7 @@ bool OPT_SHIFT_REG_CANDIDATE::try_heuristic_config_and_update_ndffs(int& n_regs_
 }
 
 void OPT_SHIFT_REG_CANDIDATE::trace_critical_bits(const CRITICAL_BITS& bits) const {
-    infer_msg_debug("%s", std::string(139, '-').c_str());
+    infer_msg_debug("%s", std::string(RULER_LENGTH, '-').c_str());
     infer_msg_debug(
         "  Shift reg width %d, num taps %d, depth %d, most critical bits %d, total critical bits %d, "
         "requirement critical bits %d:",
@@ -122,15 +124,15 @@ bool OPT_SHIFT_REG_CANDIDATE::try_requirement_break(int n_chains, int& n_regs_av
     if (n_chains == 0) return false;
     if (get_tap_distance() > DEEPEST && cfg_is_on("infer_check_depth_for_req_critical", true)) return false;
     const WIDTH_BREAK cost = get_width_break(n_chains);
-    if (cost.n_regs > n_regs_available) return false;
+    if (cost.n_bits_to_remove > n_regs_available) return false;
     if (m_tds_verbose) {
         infer_msg_debug(
             "  Will do width breaking for all %d requirement critical bits out of %d total (width %d out of "
             "%d, tap distance %d, num taps %d)",
-            cost.n_regs, get_n_bits(), cost.n_chains, get_shift_reg_width(), get_tap_distance(),
-            get_number_of_taps());
+            cost.n_bits_to_remove, get_n_bits(), cost.width_to_remove, get_shift_reg_width(),
+            get_tap_distance(), get_number_of_taps());
     }
-    n_regs_available -= cost.n_regs;
+    n_regs_available -= cost.n_bits_to_remove;
     keep = perform_width_break(cost, INFER_REQUIREMENT_CRITICAL);
     return true;
 }
@@ -141,8 +143,8 @@ bool OPT_SHIFT_REG_CANDIDATE::can_do_for_depth_plus_width_breaking(int n_availab
     const int others = get_shift_reg_width() - n_critical_bits;
     if (others == 0) return false;
     const bool structure = has_depth_to_spare();
-    const bool regs = 2 * taps * n_critical_bits <= n_available;
-    const bool family = is_size_of_sh_reg_ok(1, get_tap_distance() - 2, taps * n_critical_bits) &&
+    const bool regs = END_REGISTERS * taps * n_critical_bits <= n_available;
+    const bool family = is_size_of_sh_reg_ok(1, get_tap_distance() - END_REGISTERS, taps * n_critical_bits) &&
                         is_size_of_sh_reg_ok(taps, get_tap_distance(), others);
     const bool can_do = structure && regs && family;
     if (m_tds_verbose) {
@@ -168,8 +170,8 @@ bool OPT_SHIFT_REG_CANDIDATE::can_do_for_depth_breaking_incl_multi_tap(int n_ava
     const int taps = get_number_of_taps();
     const bool structure = has_depth_to_spare() &&
                            (taps == 1 || cfg_is_on("infer_allow_perform_depth_break_for_multi_tap", true));
-    const bool regs = 2 * get_data_width() <= n_available;
-    const bool family = is_size_of_sh_reg_ok(1, get_tap_distance() - 2, get_data_width());
+    const bool regs = END_REGISTERS * get_data_width() <= n_available;
+    const bool family = is_size_of_sh_reg_ok(1, get_tap_distance() - END_REGISTERS, get_data_width());
     const bool can_do = structure && regs && family;
     if (m_tds_verbose) {
         infer_msg_debug("Depth (%s-tap): can do = %s. structure %s, regs %s, not-all %s",
@@ -183,7 +185,7 @@ bool OPT_SHIFT_REG_CANDIDATE::should_do_for_depth_breaking_incl_multi_tap(const 
                                                                           int n_available) const {
     const bool should_do = cfg_is_on("opt_ram_advanced_time_breaking", false)
                                ? is_depth_break_advisable(bits.timing, n_available)
-                               : 2 * get_shift_reg_width() < bits.timing * get_tap_distance();
+                               : END_REGISTERS * get_shift_reg_width() < bits.timing * get_tap_distance();
     if (m_tds_verbose) {
         infer_msg_debug("Depth (%s-tap): should do = %s.", single_or_multi(get_number_of_taps()),
                         yes_no(should_do));
@@ -197,7 +199,7 @@ bool OPT_SHIFT_REG_CANDIDATE::try_depth_break(const CRITICAL_BITS& bits, int& n_
         return false;
     }
     if (m_tds_verbose) infer_msg_debug("  Will do depth breaking");
-    n_regs_available -= 2 * get_data_width();
+    n_regs_available -= END_REGISTERS * get_data_width();
     if (get_number_of_taps() > 1) {
         depth_break_for_mult_large_shift_reg();
     } else {
@@ -212,21 +214,23 @@ bool OPT_SHIFT_REG_CANDIDATE::try_width_break(const CRITICAL_BITS& bits, int& n_
     const int width = get_shift_reg_width();
     WIDTH_BREAK cost = get_width_break(bits.timing);
     const bool takes_all =
-        bits.timing > bits.most && cost.n_regs <= std::min(n_regs_available, FEW_REGISTERS);
+        bits.timing > bits.most && cost.n_bits_to_remove <= std::min(n_regs_available, FEW_REGISTERS);
     if (!takes_all) cost = get_width_break(bits.most);
-    if (cost.n_regs > n_regs_available) {
+    if (cost.n_bits_to_remove > n_regs_available) {
         if (m_tds_verbose) infer_msg_debug("Width: not enough registers available");
         return false;
     }
     if (m_tds_verbose && takes_all) {
-        infer_msg_debug("Width: breaking off all %d critical bits out of %d total", cost.n_chains, width);
+        infer_msg_debug("Width: breaking off all %d critical bits out of %d total", cost.width_to_remove,
+                        width);
         infer_msg_debug(
             "  Will do width breaking for all %d critical bits out of %d total (width %d out of %d)",
-            cost.n_regs, get_n_bits(), cost.n_chains, width);
+            cost.n_bits_to_remove, get_n_bits(), cost.width_to_remove, width);
     } else if (m_tds_verbose) {
-        infer_msg_debug("Width: breaking off %d most critical bits out of %d total", cost.n_chains, width);
+        infer_msg_debug("Width: breaking off %d most critical bits out of %d total", cost.width_to_remove,
+                        width);
     }
-    n_regs_available -= cost.n_regs;
+    n_regs_available -= cost.n_bits_to_remove;
     keep = perform_width_break(cost, takes_all ? INFER_ALL_CRITICAL : INFER_MOST_CRITICAL);
     return true;
 }

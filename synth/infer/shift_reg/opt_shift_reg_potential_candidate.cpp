@@ -105,7 +105,7 @@ void OPT_SHIFT_REG_POTENTIAL_CANDIDATE::shorten(bool no_timing) {
 
 void OPT_SHIFT_REG_POTENTIAL_CANDIDATE::compute_timing_info(std::shared_ptr<SHIFT_REG_TIMING> timing) {
     m_timing = std::move(timing);
-    OPT_SR_CANDIDATE_TIMING_INFO& info = m_timing_info.emplace();
+    OPT_SR_CANDIDATE_TIMING_INFO& info = m_candidate_timing_info.emplace();
     const auto get_slack = [&](CDB_SGATE_ITERM* iterm) {
         double ratio = 0;
         const int slack = opt_get_slack(iterm, m_timing->slacks, m_timing->threshold, &ratio);
@@ -132,17 +132,18 @@ void OPT_SHIFT_REG_POTENTIAL_CANDIDATE::compute_timing_info(std::shared_ptr<SHIF
 }
 
 void OPT_SHIFT_REG_POTENTIAL_CANDIDATE::clone_timing_info(const OPT_SHIFT_REG_POTENTIAL_CANDIDATE& other) {
-    if (!m_timing_info) return;
-    INFER_ASSERT(other.m_timing_info && other.get_number_of_taps() == get_number_of_taps());
-    m_timing_info = other.m_timing_info;
+    if (!m_candidate_timing_info) return;
+    INFER_ASSERT(other.m_candidate_timing_info && other.get_number_of_taps() == get_number_of_taps());
+    m_candidate_timing_info = other.m_candidate_timing_info;
 }
 
 bool OPT_SHIFT_REG_POTENTIAL_CANDIDATE::is_more_timing_critical_than_other(
     const OPT_SHIFT_REG_POTENTIAL_CANDIDATE* other) const {
-    if (!m_timing_info || !other->m_timing_info) return m_timing_info.has_value();
-    return m_timing_info->is_more_critical_than(*other->m_timing_info);
+    if (!m_candidate_timing_info || !other->m_candidate_timing_info)
+        return m_candidate_timing_info.has_value();
+    return m_candidate_timing_info->is_more_critical_than(*other->m_candidate_timing_info);
 }
 
 void OPT_SHIFT_REG_POTENTIAL_CANDIDATE::dump_timing_info() const {
-    if (m_timing_info) m_timing_info->dump(m_first_dff);
+    if (m_candidate_timing_info) m_candidate_timing_info->dump(m_first_dff);
 }

@@ -36,8 +36,12 @@ public:
     // Timing. A chain that was never timed is less critical than any other.
     void compute_timing_info(std::shared_ptr<SHIFT_REG_TIMING> timing);
     void clone_timing_info(const OPT_SHIFT_REG_POTENTIAL_CANDIDATE& other);  // if this one was timed
-    bool is_timing_critical() const { return m_timing_info && m_timing_info->is_timing_critical(); }
-    bool is_requirement_critical() const { return m_timing_info && m_timing_info->is_requirement_critical(); }
+    bool is_timing_critical() const {
+        return m_candidate_timing_info && m_candidate_timing_info->is_timing_critical();
+    }
+    bool is_requirement_critical() const {
+        return m_candidate_timing_info && m_candidate_timing_info->is_requirement_critical();
+    }
     bool is_more_timing_critical_than_other(const OPT_SHIFT_REG_POTENTIAL_CANDIDATE* other) const;
     void dump_timing_info() const;
 
@@ -62,7 +66,7 @@ private:
     CDB_SGATE_OTERM* m_oterm_driving_last_dff = nullptr;
 
     std::shared_ptr<SHIFT_REG_TIMING> m_timing;  // these two are set together
-    std::optional<OPT_SR_CANDIDATE_TIMING_INFO> m_timing_info;
+    std::optional<OPT_SR_CANDIDATE_TIMING_INFO> m_candidate_timing_info;
 };
 
 using OPT_SHIFT_REG_CHAINS = std::vector<std::unique_ptr<OPT_SHIFT_REG_POTENTIAL_CANDIDATE>>;

@@ -7,10 +7,10 @@ bool is_dff_still_valid(const CDB_SGATE_NODE* dff) {
 }
 
 bool is_output_still_valid(const CDB_SGATE_OTERM* tap) {
-    return is_dff_still_valid(tap->get_my_node()) && is_fed_by_chain_alone(tap);
+    return is_dff_still_valid(tap->get_my_node()) && has_driver_dff_been_packed(tap);
 }
 
-bool is_fed_by_chain_alone(const CDB_SGATE_OTERM* tap) {
+bool has_driver_dff_been_packed(const CDB_SGATE_OTERM* tap) {
     const CDB_SGATE_NODE* previous = shift_reg_get_previous(tap->get_my_node());
     return sutil_is_a_dff(previous) && shift_reg_get_q(previous)->has_fanout_exactly(1);
 }

@@ -6,8 +6,9 @@
 
 // The register is still read and fed.
 bool is_dff_still_valid(const CDB_SGATE_NODE* dff);
-// The register before the tap's feeds nothing else. A memory that takes the tap's register in reads that one.
-bool is_fed_by_chain_alone(const CDB_SGATE_OTERM* tap);
+// The register before the tap's feeds nothing else, so it can be packed. A memory that takes the tap's register in
+// reads that one.
+bool has_driver_dff_been_packed(const CDB_SGATE_OTERM* tap);
 bool is_output_still_valid(const CDB_SGATE_OTERM* tap);  // both of the above
 
 // False for an end that is no longer valid.

@@ -40,10 +40,13 @@ private:
     }
 
     static bool may_cross_hierarchies(const CHAIN& chain) {
-        static const bool is_disabled = cfg_is_on("opt_disable_shift_reg_across_hierarchies", false);
-        static const int max_distance = cfg_get_int_value("opt_max_shift_reg_tap_distance_to_combine", -1);
-        const bool is_exempt = max_distance != -1 && chain.get_tap_distance() > max_distance;
-        return chain.get_merge_allowed() != INFER_OFF && (!is_disabled || is_exempt);
+        static const bool disable_across_hierarchies =
+            cfg_is_on("opt_disable_shift_reg_across_hierarchies", false);
+        static const int max_tap_distance_to_combine =
+            cfg_get_int_value("opt_max_shift_reg_tap_distance_to_combine", -1);
+        const bool is_exempt =
+            max_tap_distance_to_combine != -1 && chain.get_tap_distance() > max_tap_distance_to_combine;
+        return chain.get_merge_allowed() != INFER_OFF && (!disable_across_hierarchies || is_exempt);
     }
 
     KEY get_key(const CHAIN& chain, SCOPE scope) const {

@@ -79,6 +79,20 @@ TEST(RamAsLogic, HasNoRegistersForWordsThatDoNotExist) {
     }
 }
 
+TEST(RamAsLogic, TracesWhereTheBitsOfMixedWidthsLie) {
+    cfg_set_value("msg_debug_level", "2");
+    RAM_DESIGN d;
+    CDB_SGATE_RAM* gate = RAM_PLAN{.a = {.read_wider = 1}, .contents_wider = 1}.build(d);
+    gate->set_actual_read_depth(3);
+    gate->set_actual_write_depth(6);
+    EXPECT_EQ(rebuild(d), "");
+    EXPECT_THAT(
+        d.posted.take_texts(),
+        testing::IsSupersetOf({"index = 25 from bit_index = 3 and data_index = 2",
+                               "bit_index = 7 while actual write depth 6 and corr_bit_index 3",
+                               "r data width = 8  w data width = 4  r data depth = 4  w data depth = 8"}));
+}
+
 // Reading a word, changing it and writing it back must not close a loop of gates.
 TEST(RamAsLogic, MayWriteWhatItReads) {
     RAM_DESIGN d;

@@ -119,6 +119,7 @@ void ATOM_SIMULATOR::move_clocks() {
         settle();
         take_data();
         if (!m_circuit.memories.empty()) write_memories();
+        if (m_circuit.has_loops) settle();  // an open latch takes the new values, even if it closes next
     }
     for (const ATOM_CIRCUIT::INPUT& input : m_circuit.inputs)
         if (input.clock_net) {

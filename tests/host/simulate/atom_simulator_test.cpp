@@ -226,6 +226,20 @@ TEST(ATOM_SIMULATOR, latch_of_one_lut_holds_its_value) {
     EXPECT_EQ(simulator.get_output("y"), 0xF000u);
 }
 
+TEST(ATOM_SIMULATOR, open_latch_takes_what_a_register_shows_after_the_edge) {
+    ATOM_DESIGN d;
+    const ATOM_SIGNAL stored = d.reg("stored", d.input("data"), {d.clock("clk", 2000)});
+    CDB_ATOM_NODE* latch = d.lut("latch", "(A & B) | (!A & C)", {d.input("open"), stored});
+    d.connect(latch, DB_DATAC, latch);
+    d.output("y", latch);
+    ATOM_SIMULATOR simulator(d.netlist());
+    simulator.set_input("data", 0xF0F0);
+    simulator.set_input("open", 0xFF00);
+    simulator.run_cycle();
+    simulator.set_input("open", 0);
+    EXPECT_EQ(simulator.get_output("y"), 0xF000u);
+}
+
 TEST(ATOM_SIMULATOR, dsp_multiplies_after_its_register_stages) {
     const struct {
         const char* name;

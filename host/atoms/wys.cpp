@@ -61,6 +61,11 @@ const char* WYS_INFO::get_wysiwyg_string_name(CDB_WYSIWYG_TYPE type, DEV_FAMILY_
     return NAMES[type];
 }
 
+// Blocks seldom use all bits of their buses, and an unknown bit would make the whole result unknown.
+bool WYS_INFO::has_explicit_default_values(CDB_WYSIWYG_TYPE type, int) {
+    return type == CDB_WYSIWYG_MAC || type == CDB_WYSIWYG_RAM || type == CDB_WYSIWYG_LUTRAM;
+}
+
 const char* DBS_TRANSLATOR::get_debug_string_name(int basic_type) {
     switch (basic_type) {
         case CDB_ATOM_BASIC_LCELL:

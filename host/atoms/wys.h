@@ -28,7 +28,7 @@ public:
     static int get_port_map_size(CDB_WYSIWYG_TYPE type, int);
     static const char* get_wysiwyg_string_name(CDB_WYSIWYG_TYPE type, DEV_FAMILY_ENUM);
     // False: what an open port reads is left to the writer of the dump.
-    static bool has_explicit_default_values(CDB_WYSIWYG_TYPE, int) { return false; }
+    static bool has_explicit_default_values(CDB_WYSIWYG_TYPE type, int);
 };
 
 class DBS_TRANSLATOR {

@@ -16,8 +16,8 @@
 
 namespace {
 
-using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::UnorderedElementsAre;
 
 // The pins of a lookup table take the complements of its inputs, and address the mask as they are.
 const char* const CELL_MODELS = R"(
@@ -225,9 +225,11 @@ TEST_F(KORA_VERILOG_TEST, deletes_the_files_that_it_wrote_and_no_others) {
     writer.write_verilog("x", "second", nullptr);
     EXPECT_THAT(m_folder.read(stem + "_1.v"), HasSubstr("module second ("));
     writer.delete_files();
+    std::ofstream(stem + "_0.v") << "another's";
+    writer.delete_files();
     std::vector<std::string> left;
     for (const auto& file : std::filesystem::directory_iterator("vdump")) left.push_back(file.path());
-    EXPECT_THAT(left, ElementsAre(stem + ".v"));
+    EXPECT_THAT(left, UnorderedElementsAre(stem + ".v", stem + "_0.v"));
     EXPECT_THAT(m_folder.read(stem + ".v"), HasSubstr("module dbg ("));
 }
 
@@ -304,6 +306,11 @@ TEST_F(KORA_VERILOG_TEST, no_name_of_a_pad_is_taken_for_another_net_or_a_keyword
         m_design.reg("r", lut, {.clock = m_clock, .enable = input("logic"), .clear = input("`e")});
     m_inputs["`e"] = stl_sprintf("I_%d_clrn", reg->get_id());
     output(reg);
+
+    // The second bit would be named like the first.
+    CDB_ATOM_NODE* dsp = m_design.dsp("dsp", {input("p_1"), input("p")}, {lut});
+    m_inputs["p"] = stl_sprintf("I_%d_ax_1", dsp->get_id());
+    for (const ATOM_SIGNAL bit : m_design.outputs_of(dsp, DB_RESULTA, 2)) output(bit);
     start();
 
     KORA_VERILOG writer(get_cells(), 0, -1);
@@ -317,7 +324,7 @@ TEST_F(KORA_VERILOG_TEST, a_dump_after_an_edit_has_the_same_ports) {
     output(reg);
     output(lut);
     start();
-    KORA_VERILOG writer(get_cells(), 0, -1);
+    KORA_VERILOG writer(get_cells(), 0, -1), register_alone(reg, 0, -1);
 
     // A copy that takes the pads through inputs of its own, and then the original's two are exchanged.
     const KORA_TRIAL trial;
@@ -331,6 +338,9 @@ TEST_F(KORA_VERILOG_TEST, a_dump_after_an_edit_has_the_same_ports) {
 
     writer.write_verilog("edited", "dump", nullptr);
     expect_simulates_like_netlist(writer.files()[0]);
+    register_alone.write_verilog("new_driver", "dump", nullptr);
+    EXPECT_THAT(m_folder.read(register_alone.files()[0]),
+                HasSubstr(stl_sprintf(".d(I_%d_d)", reg->get_id())));
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ namespace {
 enum COMMAND_FLAGS {
     PLAIN = 0,
     THEN_REPORT = 1,
-    NO_MARKER = 2,  // it makes changes final
+    NO_MARKER = 2,  // it needs the change tree to itself
 };
 
 KORA_STRATEGY_TYPE read_stage() {
@@ -49,12 +49,12 @@ const KORA_UNIT::COMMAND* KORA_UNIT::find_command(const std::string& word) {
         {"run_bdup", &KORA_UNIT::run_bdup, NO_MARKER},
         {"run_resyn", &KORA_UNIT::run_resyn, NO_MARKER},
         {"run_rdup", &KORA_UNIT::run_rdup, NO_MARKER},
-        {"run_hfs_rdup", &KORA_UNIT::run_hfs_rdup, NO_MARKER},
+        {"run_hfs_rdup", &KORA_UNIT::run_hfs_rdup},
         {"run_khd_test", &KORA_UNIT::run_khd_test, NO_MARKER},
         {"dup_one", &KORA_UNIT::dup_one, NO_MARKER | THEN_REPORT},
         {"undup", &KORA_UNIT::undup, THEN_REPORT},
         {"dup_undup", &KORA_UNIT::dup_undup},
-        {"run_retime", &KORA_UNIT::run_retime, NO_MARKER},
+        {"run_retime", &KORA_UNIT::run_retime},
         {"tim_dup", &KORA_UNIT::dup_one, NO_MARKER},
         {"tim_undup", &KORA_UNIT::undup},
         {"tim_connect", &KORA_UNIT::connect},
@@ -236,11 +236,18 @@ CDB_ATOM_NODE* KORA_UNIT::find_mapped_atom(const std::string& name) const {
     return is_there(atom) ? atom : nullptr;
 }
 
+std::vector<CDB_ATOM_NODE*> KORA_UNIT::get_atoms() {
+    std::vector<CDB_ATOM_NODE*> atoms;
+    for (CDB_ATOM_NODE* atom : KORA_DESIGN::Get()->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+        if (is_there(atom)) atoms.push_back(atom);
+    }
+    return atoms;
+}
+
 KORA_UNIT::ATOM_NAMES KORA_UNIT::get_atom_name_map() {
     ATOM_NAMES names;
-    for (CDB_ATOM_NODE* atom : KORA_DESIGN::Get()->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        if (is_there(atom)) names.emplace(atom->get_instance_name()->get_short_hpath(0), atom->get_id());
-    }
+    for (const CDB_ATOM_NODE* atom : get_atoms())
+        names.emplace(atom->get_instance_name()->get_short_hpath(0), atom->get_id());
     return names;
 }
 

@@ -54,6 +54,8 @@ private:
     static bool is_in_range(double number);      // says so when it is not
     void ignore(const std::string& word) const;  // says that it is no option of the command
 
+    static std::vector<CDB_ATOM_NODE*> get_atoms();  // but for those deleted under the marker
+
     // Of several that match, the first.
     CDB_ATOM_NODE* find_atom(const std::string& name);
     CDB_ATOM_NODE* find_mapped_atom(const std::string& name) const;

@@ -5,11 +5,11 @@
 #include <fstream>
 
 #include "fitter/kora/core/kora_unit.h"
-#include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
+#include "host/atoms/cdb_atom_netlist.h"
 #include "host/common/hdb.h"
 
 namespace {
@@ -52,8 +52,8 @@ void KORA_UNIT::set_loc() {
 }
 
 void KORA_UNIT::dump_locs() {
-    for (CDB_ATOM_NODE* atom : KORA_DESIGN::Get()->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        if (!(atom->get_x() >= 0 && atom->get_y() >= 0) || KORA_AMU::Get()->is_deleted_node(atom)) continue;
+    for (CDB_ATOM_NODE* atom : get_atoms()) {
+        if (!atom->get_eplace_location(nullptr, nullptr)) continue;
         kora_msg_debug("DUMPLOC: %.2f %.2f %s", atom->get_x(), atom->get_y(),
                        atom->get_instance_name()->get_short_hpath(0).c_str());
     }

@@ -43,8 +43,8 @@ const char* find_lack(CDB_ATOM_NODE* cell) {
 }
 
 // Retiming puts new cells where old ones are, and can't do without. False: it has named one that is nowhere.
-bool are_cells_placed() {
-    for (CDB_ATOM_NODE* atom : KORA_DESIGN::Get()->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+bool are_cells_placed(const std::vector<CDB_ATOM_NODE*>& atoms) {
+    for (CDB_ATOM_NODE* atom : atoms) {
         const char* lack = atom->is_lcell_comb() || atom->is_ff() ? find_lack(atom) : nullptr;
         if (!lack) continue;
         kora_msg_debug("Atom %s has no %s in run_retime", KORA_DESIGN::get_name(atom).c_str(), lack);
@@ -155,7 +155,7 @@ void KORA_UNIT::roll_one() {
 }
 
 void KORA_UNIT::run_retime() {
-    if (!are_cells_placed()) return;
+    if (!are_cells_placed(get_atoms())) return;
     const auto show_counts = [this] {
         int combs = 0, ffs = 0;
         count_atom_types(combs, ffs);
@@ -175,10 +175,9 @@ void KORA_UNIT::run_retime() {
 }
 
 void KORA_UNIT::count_atom_types(int& combs, int& ffs) {
-    CDB_ATOM_NETLIST* netlist = KORA_DESIGN::Get()->m_atom_netlist;
-    netlist->delete_flagged_nodes();
+    KORA_DESIGN::Get()->m_atom_netlist->delete_flagged_nodes();
     combs = ffs = 0;
-    for (const CDB_ATOM_NODE* atom : netlist->nodes(CDB_TRAVERSE::FLAT)) {
+    for (const CDB_ATOM_NODE* atom : get_atoms()) {
         combs += atom->is_lcell_comb();
         ffs += atom->is_ff();
     }

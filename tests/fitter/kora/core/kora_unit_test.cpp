@@ -62,7 +62,8 @@ protected:
         f = m_design.lut("f", "!A", {r});
         g = m_design.lut("g", "A & B", {r, r2});
         m_design.lut("idle", "A", {r2});
-        m_design.output("y", m_design.reg("qf", f, controls));
+        qf = m_design.reg("qf", f, controls);
+        m_design.output("y", qf);
         m_design.output("z", m_design.reg("qg", g, controls));
         m_design.enter("box");
         CDB_ATOM_NODE* inner = m_design.reg("inner", m_design.lut("table", "!A", {pin}), controls);
@@ -88,7 +89,7 @@ protected:
         return {lab, ale, frag};
     }
 
-    CDB_ATOM_NODE *r, *r2, *f, *g;
+    CDB_ATOM_NODE *r, *r2, *f, *g, *qf;
 };
 
 TEST_F(KORA_UNIT_COMMANDS, a_tester_lives_from_the_first_line_to_the_postlude) {
@@ -198,9 +199,8 @@ TEST_F(KORA_UNIT_COMMANDS, a_marker_undoes_edits_and_keeps_tricks_away) {
             run("post_report");
             EXPECT_EQ(compare_snapshots(before, take_snapshot()), "") << edit;
         }
-        for (const std::string trick :
-             {"run_dup", "run_bdup", "run_resyn", "run_rdup", "run_hfs_rdup", "run_khd_test", "run_retime",
-              "dup_one", "tim_dup", "resyn_one", "roll_one"})
+        for (const std::string trick : {"run_dup", "run_bdup", "run_resyn", "run_rdup", "run_khd_test",
+                                        "dup_one", "tim_dup", "resyn_one", "roll_one"})
             EXPECT_THAT(run(trick + " f"), ElementsAre("Cannot run " + trick + " while a marker is held"));
         run("marker free");
         kora_unit_run_cmd("vpr_postlude");
@@ -212,6 +212,8 @@ TEST_F(KORA_UNIT_COMMANDS, the_postlude_keeps_the_edits_of_a_marker_that_is_stil
     run("marker get");
     run("tim_undup r r2");
     EXPECT_THAT(run("reg_chain r"), Contains("Atom not found in reg_chain"));
+    EXPECT_THAT(run("tim_connect r|q f|dataa"), Contains("Src oterm not found in connect"));
+    EXPECT_THAT(run("run_retime"), Contains("COMBS: 4      FFS: 4    "));
     kora_unit_run_cmd("vpr_postlude");
     EXPECT_EQ(size(), size_before - 1);
 }
@@ -248,13 +250,32 @@ TEST_F(KORA_UNIT_COMMANDS, connecting_a_driven_input_moves_its_timing_link_too) 
     EXPECT_EQ(node->fanin_edges_size(), 0);
 }
 
+TEST_F(KORA_UNIT_COMMANDS, a_new_link_gets_the_delay_of_its_length) {
+    cfg_set_value("kora_stgy", "kora_apl_ble");
+    run("create_lab_database 1");
+    run("set_loc 1 1 f");
+    run("set_loc 11 11 r2");
+    run("set_loc 6 6 r");
+    for (const char* edit : {"reg_chain r", "tim_connect r2|q f|dataa", "tim_undup r2 r"}) {
+        run(edit);
+        const int delay = timing()->get_annotated_delay(input(f));
+        run("anno_ff 5 f|dataa");
+        run("pre_report");
+        EXPECT_EQ(delay, timing()->get_annotated_delay(input(f))) << edit;
+    }
+}
+
 TEST_F(KORA_UNIT_COMMANDS, copies_and_their_removal_keep_the_function) {
     ATOM_SIMULATOR before(m_design.netlist());
     const int n = size();
     EXPECT_THAT(run("dup_undup f 5"),
                 ElementsAre(testing::AllOf(StartsWith("DUP_UNDUP TIME 1: "),
                                            EndsWith(stl_sprintf("Atoms: %d -> %d", n, n + 5)))));
+    EXPECT_EQ(source(qf), f);
+    EXPECT_THAT(run("dump_locs"),
+                Contains(StartsWith(stl_sprintf("DUMPLOC: %.2f %.2f f~", f->get_x(), f->get_y()))).Times(5));
     EXPECT_THAT(run("dup_undup a"), ElementsAre("Dup failed in dup_undup", StartsWith("DUP_UNDUP TIME 2: ")));
+    run("tim_connect r|q r|d");  // one of its loads goes with it
     run("undup r r2");
     run("tim_undup idle f");  // has no loads
     EXPECT_EQ(source(f), r2);
@@ -298,9 +319,15 @@ TEST_F(KORA_UNIT_COMMANDS, labs_can_be_built_by_hand) {
 
     run("set_loc 4 5 f");
     run("load_clusters");
+    labs()->set_lab_location(3, 4.7f, 5.2f, 0);
     run("add_atom_to_lab_loc r 4 5 2 1");
     EXPECT_EQ(seat(r), std::tuple(3, 2, 1));
     EXPECT_THAT(run("check_legal_lab 3"), ElementsAre("LAB 3 LEGAL"));
+
+    run("set_loc 4 5 r");
+    run("set_loc -1 -1 f");
+    run("run_dup domain 77");  // a pass begins by taking each LAB to where its atoms are
+    EXPECT_EQ(f->get_x(), 4);
 
     const unsigned index = f->get_location_index();
     run("assign_gid");
@@ -385,6 +412,7 @@ TEST_F(KORA_UNIT_COMMANDS, a_stage_can_run_a_script_file) {
 
 TEST_F(KORA_UNIT_COMMANDS, tricks_for_tables_behind_registers_and_for_high_fanout_are_reached) {
     cfg_set_value("report_fmax_per_phase", "on");
+    EXPECT_THAT(run("run_bdup domain 77"), Not(Contains(StartsWith("TRY"))));
     EXPECT_THAT(run("run_bdup only_dup"),
                 IsSupersetOf({StartsWith("Ignored word only_dup"), StartsWith("TRY BI-DUP")}));
     EXPECT_THAT(run("run_hfs_rdup"),
@@ -396,6 +424,20 @@ TEST_F(KORA_UNIT_COMMANDS, rolling_gives_an_input_a_faster_pin) {
     const int slack = timing()->get_min_slack(f);
     run("roll_one f");
     EXPECT_GT(timing()->get_min_slack(f), slack);
+}
+
+TEST_F(TESTER, a_marker_undoes_retiming) {
+    const TEMPORARY_SETTINGS settings("kora_run_late_retime=on");
+    make_atom_sample(m_design, 300, 2);
+    m_design.begin_stage(KORA_POST_QUENCH);
+    run("pre_report");
+    run("marker get");
+    const KORA_SNAPSHOT before = take_snapshot();
+    EXPECT_THAT(run("run_hfs_rdup"), Not(Contains(StartsWith("Cannot run"))));
+    run("run_retime");
+    EXPECT_NE(compare_snapshots(before, take_snapshot()), "");
+    run("marker goto");
+    EXPECT_EQ(compare_snapshots(before, take_snapshot()), "");
 }
 
 struct TRICK_COMMAND {
@@ -441,13 +483,14 @@ const TRICK_COMMAND TRICK_COMMANDS[] = {
     {"run_dup only_move fast only_dup", {"TRY DUP", "Ignored word fast"}, {"TRY MOVE"}},
     {"run_dup domain -3 only_move", {"TRY MOVE"}, {"TRY DUP"}},
     {"run_dup domain 77", {}, {"TRY"}},
+    {"run_dup domain 0", {"TRY"}},
     {"run_resyn", {"ACCEPT RESYN"}},
     {"run_rdup only_dup", {"TRY RDUP"}, {"TRY MOVE"}},
     {"run_retime", {"COMBS: ", "Done running kora_retime"}},
     {"run_khd_test dup all", {"KHD CHECK PASS", "KHD UNDO PASS"}, {"KHD CHECK FAIL", "KHD UNDO FAIL"}},
     {"run_khd_test resyn all", {"KHD UNDO PASS"}, {"KHD UNDO FAIL"}},
     {"run_khd_test roll all", {"KHD CHECK PASS"}, {"KHD UNDO FAIL"}},
-    {"dup_one @ only_move", {"TRY MOVE"}, {"TRY DUP"}},
+    {"dup_one @ only_move", {"TRY MOVE"}, {"TRY DUP", "ACCEPT", "REJECT"}},  // no timing test in this family
     {"tim_dup @ only_dup", {"TRY DUP"}, {"TRY MOVE"}},
     {"tim_dup @ fast", {"TRY MOVE", "Ignored word fast"}},
     {"resyn_one @ AREA", {"TRY RESYN", "Ignored word AREA"}},

@@ -1,6 +1,7 @@
 // The registers at a cell's output become one at each of its inputs.
 #include <algorithm>
 
+#include "fitter/kora/h/kora_glitch.h"
 #include "fitter/kora/retime/kora_rtm_move.h"
 #include "fitter/kora/retime/kora_rtm_power_up.h"
 #include "fitter/kora/retime/kora_rtm_rules.h"
@@ -115,7 +116,7 @@ bool KORA_RTM_MOVE::MoveBack(const BACK_STEP& step, KORA_RTM_CHAIN_VALUES& chain
     if (step.flop ? !FeedsOnly(step.out, GetDataIn(step.flop->m_atom)) : HasLoads(step.out)) return false;
     if (step.flop && !step.flop->pins().MovesWith(step.tmpl->pins())) return false;
     // The cell takes over the register's loads, and unlike a register it glitches.
-    if (step.flop && ReachesAsyncInput(step.flop->m_q)) return false;
+    if (step.flop && kora_reaches_async_input(step.flop->m_q)) return false;
 
     KORA_RTM_POWER_UP power_up(m_context, m_state, m_editor);
     KORA_RTM_ITERMS inverter_set;

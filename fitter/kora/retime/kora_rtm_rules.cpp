@@ -1,7 +1,6 @@
 #include "fitter/kora/retime/kora_rtm_rules.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 namespace {
 
@@ -70,23 +69,6 @@ bool IsSharedArithInput(const CDB_ATOM_ITERM* iterm) {
            std::ranges::any_of(source->fanout(CDB_TRAVERSE::LOCAL), [&](const CDB_ATOM_ITERM* load) {
                return load->get_my_node() != iterm->get_my_node() && load->get_my_node()->is_lcell_comb();
            });
-}
-
-bool ReachesAsyncInput(const CDB_ATOM_OTERM* oterm) {
-    std::unordered_set<const CDB_ATOM_NODE*> seen;
-    std::vector<const CDB_ATOM_OTERM*> outputs = {oterm};
-    while (!outputs.empty()) {
-        const CDB_ATOM_OTERM* output = outputs.back();
-        outputs.pop_back();
-        for (const CDB_ATOM_ITERM* load : output->fanout(CDB_TRAVERSE::FLAT)) {
-            const DB_INPUT_PORT_TYPE port = load->get_port_type();
-            if (port == DB_CLOCK || port == DB_CLK0 || port == DB_CLK1 || port == DB_ACLR) return true;
-            const CDB_ATOM_NODE* atom = load->get_my_node();
-            if (!atom->is_lcell_comb() || !seen.insert(atom).second) continue;
-            for (const CDB_ATOM_OTERM* next : atom->oterms()) outputs.push_back(next);
-        }
-    }
-    return false;
 }
 
 KORA_RTM_CHAIN GetChain(CDB_ATOM_OTERM* sum_out) {

@@ -14,8 +14,6 @@ enum KORA_RTM_CELL_FLAGS : unsigned {
 bool IsRetimableComb(const KORA_RTM_CONTEXT& context, CDB_ATOM_NODE* atom, unsigned flags);
 bool CheckLutInputs(const KORA_RTM_CONTEXT& context, CDB_ATOM_NODE* lut);  // when asked: all are timed
 bool IsSharedArithInput(const CDB_ATOM_ITERM* iterm);                      // its driver feeds another table
-// A clock or an asynchronous clear hears the output, directly or through tables: it must not glitch.
-bool ReachesAsyncInput(const CDB_ATOM_OTERM* oterm);
 
 KORA_RTM_CHAIN GetChain(CDB_ATOM_OTERM* sum_out);
 bool CheckChain(const KORA_RTM_CONTEXT& context, const KORA_RTM_CHAIN& chain);

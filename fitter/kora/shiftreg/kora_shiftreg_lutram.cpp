@@ -7,6 +7,7 @@
 #include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_changed_atoms.h"
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_glitch.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_tdb_api.h"
 #include "fitter/kora/shiftreg/kora_shiftreg_mif.h"
@@ -30,13 +31,18 @@ KORA_AMU_CONNECTION link_to(CDB_ATOM_NODE* atom, DB_INPUT_PORT_TYPE port, int in
 
 void connect(CDB_ATOM_NODE* driver, KORA_AMU_CONNECTION link) {
     link.set(driver->get_single_oterm(), nullptr);
-    link.global_type = 0;
+    link.global_type = 0;  // local routing
     KORA_AMU::Get()->connect_iterm(&link, /*update_ale=*/true);
 }
 
 void disconnect(CDB_ATOM_NODE* atom, DB_INPUT_PORT_TYPE port) {
     CDB_ATOM_ITERM* input = atom->get_input_term_by_type(port);
     if (input) KORA_AMU::Get()->disconnect_iterm(input, nullptr, /*delete_iterm=*/false);
+}
+
+// The output of a LUTRAM may glitch while its address changes.
+bool minds_glitches(KORA_DFF_CHAIN chain) {
+    return kora_reaches_async_input(chain.back()->get_single_oterm());
 }
 
 }  // namespace
@@ -61,6 +67,8 @@ bool KORA_SHIFTREG_LUTRAM::is_possible(const KORA_SHIFTREG_ROOM& room) const {
         kora_msg_debug("Clock-enable connection across partition boundaries. Skip this shift-register");
     } else if (!get_control(DB_CLOCK)) {
         kora_msg_debug("No clock. Skip this shift-register");
+    } else if (std::ranges::any_of(m_chains, minds_glitches)) {
+        kora_msg_debug("Drives a clock or an asynchronous clear. Skip this shift-register");
     } else if (!fits_regions() || !room.can_take(m_template, count_new_cells())) {
         kora_msg_debug("No place for LUTRAM within the location constraints. Skip this shift-register");
     } else {

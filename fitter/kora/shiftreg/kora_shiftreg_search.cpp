@@ -28,12 +28,6 @@ bool is_idle(const CDB_ATOM_NODE* dff, DB_INPUT_PORT_TYPE port) {
     return !input || input->is_logical_gnd();
 }
 
-// The output of a LUTRAM may glitch while its address changes.
-bool minds_glitches(const CDB_ATOM_ITERM* load) {
-    const DB_INPUT_PORT_TYPE port = load->get_port_type();
-    return port == DB_CLOCK || port == DB_CLK0 || port == DB_CLK1 || port == DB_ACLR;
-}
-
 bool has_option(const CDB_ATOM_NODE* dff, ACF_VARIABLE_TYPE_ENUM variable, ACF_ENUM_VALUE_ENUM value) {
     const auto* option =
         HDB_DERIVED_OPTION<HDB_ENUM>::get_single_option(dff->get_instance_name(), variable, true);
@@ -78,8 +72,7 @@ bool KORA_SHIFTREG_SEARCH::is_valid_dff(CDB_ATOM_NODE* node) {
     const CDB_ATOM_OTERM* q = node->get_output_term_by_type(DB_REG_OUT);
     if (!q || design->is_atom_dont_touch(node, AMM_OP_MERGE_REGISTERS, /*slm_is_dont_touch=*/true, nullptr))
         return false;
-    if (!kora_get_placement(node) || std::ranges::any_of(q->fanout(CDB_TRAVERSE::FLAT), minds_glitches))
-        return false;
+    if (!kora_get_placement(node)) return false;
     const CDB_ATOM_ITERM* load = q->get_first_fanout(CDB_TRAVERSE::FLAT);
     return !load || !load->get_my_node()->is_lutram() || !load->is_used_as(DB_PORTA_DATAIN);
 }

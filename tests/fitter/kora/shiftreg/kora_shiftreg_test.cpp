@@ -321,6 +321,10 @@ TEST_F(Shiftreg, KeepsToRegionsAndLeavesClocksToRegisters) {
              d->output("y", d->reg("r", d->input("x"), {clk, {}, dffs.back()}));
          },
          0},
+        {[&](const ATOMS& dffs) {
+             d->output("y", d->reg("r", d->input("x"), {inverter({9, 9}, dffs.back())}));
+         },
+         0},
     };
     for (const auto& [restrict, buses] : cases) {
         start();

@@ -5,7 +5,8 @@
 #include "host/atoms/cdb_lutmask.h"
 #include "host/common/hdb.h"
 
-AMM_ATOM_MOD_UTILITY::AMM_ATOM_MOD_UTILITY(HDB_NAMESPACE* names) : CALLBACK_MGR_BASE(2), m_names(names) {}
+AMM_ATOM_MOD_UTILITY::AMM_ATOM_MOD_UTILITY(HDB_NAMESPACE* names)
+    : CALLBACK_MGR_BASE(ATOM_DELETED + 1), m_names(names) {}
 
 HDB_INSTANCE_NAME* AMM_ATOM_MOD_UTILITY::take_name(HDB_INSTANCE_NAME* scope, const std::string& base) {
     const auto free = m_free_names.find({scope, base});

@@ -116,7 +116,8 @@ void CDB_ATOM_NODE::set_lutmask(const CDB_LUTMASK& mask, int) {
 }
 
 void CDB_ATOM_NODE::set_parameter(int id, unsigned long long value) {
-    if (id != 6) MSG_INTERNAL_ERROR::report("id == 6", "CDB");
+    constexpr int ARITHMETIC_MASK = 6;
+    if (id != ARITHMETIC_MASK) MSG_INTERNAL_ERROR::report("id == ARITHMETIC_MASK", "CDB");
     m_lutmask = value;
 }
 

@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr std::size_t BUFFER_SIZE = 1 << 20;
+
 // Writes atoms as text, without ids: these tell only in which order atoms were made.
 class TEXT {
 public:
@@ -122,7 +124,7 @@ bool CUT_ATOM_DUMPER::dump_atom_netlist(const FIO_PATH& path, CDB_ATOM_NETLIST* 
     if (file) {
         for (const CDB_ATOM_NODE* atom : netlist->nodes(CDB_TRAVERSE::FLAT)) {
             text.add_atom(atom);
-            if (text.get().size() > 1 << 20) flush();
+            if (text.get().size() > BUFFER_SIZE) flush();
         }
         flush();
         if (std::fclose(file) != 0) is_written = false;

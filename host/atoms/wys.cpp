@@ -8,6 +8,8 @@
 
 using PORT_MAP = std::vector<CDB_WYSIWYG_PORT_MAP>;
 
+static constexpr int INPUT = 0, OUTPUT = 1;  // directions
+
 static constexpr int WYSIWYG_TYPES = CDB_WYSIWYG_BOX + 1;
 static constexpr int WRITTEN_PINS = 256;  // of a hierarchical atom, which has as many as are connected
 
@@ -19,8 +21,8 @@ static PORT_MAP make_port_map(const CDB_ATOM_KIND& kind) {
                 {port.cell_type, direction, kind.has_fixed_slots ? int(port.width) : WRITTEN_PINS, false});
         }
     };
-    add(kind.inputs, 0);
-    add(kind.outputs, 1);
+    add(kind.inputs, INPUT);
+    add(kind.outputs, OUTPUT);
     return map;
 }
 
@@ -34,16 +36,16 @@ static const PORT_MAP& get_ports(CDB_WYSIWYG_TYPE type) {
         }
         // Registers are written with their clock first, not in slot order.
         for (int port : {DB_CLOCK, DB_DATAIN, DB_RESERVED_0, DB_SLOAD, DB_SCLR, DB_ACLR, DB_ENA}) {
-            result[CDB_WYSIWYG_FF].push_back({port, 0, 1, false});
+            result[CDB_WYSIWYG_FF].push_back({port, INPUT, 1, false});
         }
-        result[CDB_WYSIWYG_FF].push_back({DB_REG_OUT, 1, 1, false});
+        result[CDB_WYSIWYG_FF].push_back({DB_REG_OUT, OUTPUT, 1, false});
         return result;
     }();
     return maps[type];
 }
 
 bool CDB_WYSIWYG_PORT_MAP::get_default_value(int) const {
-    return direction == 0 &&
+    return direction == INPUT &&
            (port_type == DB_ENA || port_type == DB_OE || port_type == DB_ENA0 || port_type == DB_ENA1);
 }
 

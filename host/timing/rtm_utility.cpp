@@ -41,22 +41,16 @@ std::vector<MOVABLE> find_movable_registers(const TDB_NETLIST& graph, const TDC_
     return registers;
 }
 
-int get_worst_slack(const TDC_TIMES& times, const TDB_NODE& node) {
-    int worst = INT_MAX;
-    times.for_each_slack(node.get_id(), [&](TDC_TIMES::PAIR, int slack) { worst = std::min(worst, slack); });
-    return worst;
-}
-
 // Moves the clock towards the side with less slack.
 void balance(MOVABLE& reg, const TDC_TIMES& times) {
     const TDB_NODE& keeper = *reg.clock_edge->get_dst_node();
     int input_slack = INT_MAX;
     int output_slack = INT_MAX;
     for (TDB_EDGE_ITER i = keeper.begin_fanin(); i; ++i) {
-        input_slack = std::min(input_slack, get_worst_slack(times, *(*i)->get_src_node()));
+        input_slack = std::min(input_slack, times.get_worst_slack((*i)->get_src_node_id()));
     }
     for (TDB_EDGE_ITER i = keeper.begin_fanout(); i; ++i) {
-        output_slack = std::min(output_slack, get_worst_slack(times, *(*i)->get_dst_node()));
+        output_slack = std::min(output_slack, times.get_worst_slack((*i)->get_dst_node_id()));
     }
     if (input_slack == INT_MAX || output_slack == INT_MAX) return;
     const std::int64_t wanted = reg.skew + (std::int64_t(output_slack) - input_slack) / 4;
@@ -66,9 +60,7 @@ void balance(MOVABLE& reg, const TDC_TIMES& times) {
 // What the worst paths of all pairs of clocks miss, together.
 std::int64_t get_deficit(const TDC_TIMES& times) {
     std::int64_t deficit = 0;
-    for (const auto& entry : times.get_slack_orders()) {
-        if (!entry.second.empty()) deficit -= std::min(entry.second.begin()->first, 0);
-    }
+    for (const auto& [pair, slack] : times.get_worst_slacks()) deficit -= std::min(slack, 0);
     return deficit;
 }
 

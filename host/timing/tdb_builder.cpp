@@ -13,6 +13,11 @@ constexpr int MAC_SLICES = 3;  // of logic, between the register levels 0 to 3
 constexpr int MAC_SLICE_DELAY = 600;
 constexpr int SETUP_DELAY = 50;
 constexpr int REGISTER_DELAY = 120;
+constexpr int CARRY_TO_SUM_DELAY = 60;
+constexpr int CARRY_TO_CARRY_DELAY = 15;
+constexpr int MEMORY_SETUP_DELAY = 150;
+constexpr int MEMORY_DELAY = 700;
+constexpr int OTHER_CELL_DELAY = 100;
 
 unsigned get_registered_levels(const CDB_ATOM_NODE& atom) {
     if (!atom.is_mac()) return 0;
@@ -35,7 +40,8 @@ bool has_buried_node(const TDB_NETLIST_CELL& cell) {
 
 int get_lcell_delay(const TDB_NODE& from, const TDB_NODE& to) {
     if (from.get_port_type() == DB_CIN || from.get_port_type() == DB_SHAREIN) {
-        return to.get_port_type() == DB_COMB_OUT || to.get_port_type() == DB_SUM_OUT ? 60 : 15;
+        const bool is_to_sum = to.get_port_type() == DB_COMB_OUT || to.get_port_type() == DB_SUM_OUT;
+        return is_to_sum ? CARRY_TO_SUM_DELAY : CARRY_TO_CARRY_DELAY;
     }
     const PTI_DEM& model = *PTI_DEM::get_instance(nullptr, 0);
     return model.get_pin_delay(PTI_DEM_MISC::get_rotated_lut_input(from.get_iterm(), 0));
@@ -56,11 +62,11 @@ int get_cell_delay(const TDB_NETLIST_CELL& cell, const TDB_NODE& from, const TDB
         case TDB_NETLIST_CELL::REGISTER:
             return to.is_keeper() ? SETUP_DELAY : REGISTER_DELAY;
         case TDB_NETLIST_CELL::MEMORY:
-            return to.is_keeper() ? 150 : 700;
+            return to.is_keeper() ? MEMORY_SETUP_DELAY : MEMORY_DELAY;
         case TDB_NETLIST_CELL::MAC:
             return get_mac_delay(cell.get_registered_levels(), from, to);
         default:
-            return 100;
+            return OTHER_CELL_DELAY;
     }
 }
 

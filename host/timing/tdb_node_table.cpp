@@ -1,6 +1,7 @@
 #include "host/timing/tdb_node_table.h"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <new>
@@ -18,7 +19,9 @@ void TDB_NODE_MEMORY::FREE::operator()(void* memory) const {
 }
 
 void TDB_NODE_MEMORY::clear(void* page) {
-    madvise(page, PAGE_SIZE, MADV_DONTNEED);
+    // Where the system's pages are larger, it would clear the neighbours too.
+    static const bool can_clear = sysconf(_SC_PAGESIZE) <= long(PAGE_SIZE);
+    if (can_clear) madvise(page, PAGE_SIZE, MADV_DONTNEED);
 }
 
 void TDB_NODE_PAGES::add(unsigned id) {

@@ -2,6 +2,73 @@
 
 #include <queue>
 
+namespace {
+
+// The groups of nodes that all lead to each other, found in one walk with a stack of its own.
+class CONNECTED_GROUPS {
+public:
+    explicit CONNECTED_GROUPS(const TDB_NETLIST& graph) : m_graph(graph) {
+        graph.for_each_node([this](const TDB_NODE& node) { m_states.make(node.get_id()); });
+        graph.for_each_node([this](const TDB_NODE& start) {
+            if (m_states[start.get_id()].number == 0) enter(start.get_id());
+            while (!m_path.empty()) m_path.back().next ? follow_edge() : leave();
+        });
+    }
+
+    unsigned get_group(unsigned node) const { return m_states.find(node)->group; }
+    int get_size(unsigned group) const { return m_states.find(group)->size; }
+
+private:
+    struct STATE {
+        int number;    // in the order of the walk; 0 = not seen
+        int lowest;    // number that the node leads back to
+        TDB_ID group;  // named after one of its nodes
+        int size;      // of the group that is named after this node
+    };
+    struct STEP {
+        unsigned node;
+        TDB_EDGE_ITER next;
+    };
+
+    void enter(unsigned node) {
+        m_states[node].number = m_states[node].lowest = ++m_last_number;
+        m_without_group.push_back(node);
+        m_path.push_back({node, m_graph.get_node(node)->begin_fanout()});
+    }
+    void follow_edge() {
+        STATE& state = m_states[m_path.back().node];
+        const TDB_EDGE& edge = **m_path.back().next;
+        ++m_path.back().next;
+        if (edge.is_at_keeper()) return;
+        const STATE& dst = m_states[edge.get_dst_node_id()];
+        if (dst.number == 0) return enter(edge.get_dst_node_id());
+        if (dst.group == TDB_NO_ID) state.lowest = std::min(state.lowest, dst.number);
+    }
+    void leave() {
+        const unsigned node = m_path.back().node;
+        STATE& state = m_states[node];
+        m_path.pop_back();
+        if (!m_path.empty()) {
+            int& before = m_states[m_path.back().node].lowest;
+            before = std::min(before, state.lowest);
+        }
+        if (state.lowest != state.number) return;
+        while (state.group == TDB_NO_ID) {
+            m_states[m_without_group.back()].group = node;
+            m_without_group.pop_back();
+            ++state.size;
+        }
+    }
+
+    const TDB_NETLIST& m_graph;
+    KTL_ID_TABLE<STATE> m_states;  // by node
+    std::vector<unsigned> m_without_group;
+    std::vector<STEP> m_path;
+    int m_last_number = 0;
+};
+
+}  // namespace
+
 void TDC_LEVELS::rebuild() {
     m_loops.clear();
     m_loop_of.clear();
@@ -104,72 +171,20 @@ void TDC_LEVELS::sort_nodes() {
         [&](const TDB_NODE& node) { m_order[starts[m_graph.get_level(node.get_id())]++] = node.get_id(); });
 }
 
-// Finds the strongly connected groups with one walk, again with a stack of its own.
 void TDC_LEVELS::find_loops() {
-    struct STATE {
-        int number;    // in the order of the walk; 0 = not seen
-        int lowest;    // number that the node leads back to
-        TDB_ID group;  // named after one of its nodes
-        int size;      // of the group that is named after this node
-    };
-    struct STEP {
-        unsigned node;
-        TDB_EDGE_ITER next;
-    };
-    KTL_ID_TABLE<STATE> states;  // by node
-    std::vector<unsigned> open_groups;
-    std::vector<STEP> path;
-    int last_number = 0;
-
-    const auto enter = [&](unsigned node) {
-        states[node].number = states[node].lowest = ++last_number;
-        open_groups.push_back(node);
-        path.push_back({node, m_graph.get_node(node)->begin_fanout()});
-    };
-    m_graph.for_each_node([&](const TDB_NODE& node) { states.make(node.get_id()); });
-    m_graph.for_each_node([&](const TDB_NODE& start) {
-        if (states[start.get_id()].number != 0) return;
-        enter(start.get_id());
-        while (!path.empty()) {
-            const unsigned node = path.back().node;
-            STATE& state = states[node];
-            if (path.back().next) {
-                const TDB_EDGE& edge = **path.back().next;
-                ++path.back().next;
-                const STATE& dst = states[edge.get_dst_node_id()];
-                if (edge.is_at_keeper()) continue;
-                if (dst.number == 0) {
-                    enter(edge.get_dst_node_id());
-                } else if (dst.group == TDB_NO_ID) {
-                    state.lowest = std::min(state.lowest, dst.number);
-                }
-                continue;
-            }
-            path.pop_back();
-            if (!path.empty()) {
-                int& before = states[path.back().node].lowest;
-                before = std::min(before, state.lowest);
-            }
-            if (state.lowest != state.number) continue;
-            while (state.group == TDB_NO_ID) {
-                states[open_groups.back()].group = node;
-                open_groups.pop_back();
-                ++state.size;
-            }
-        }
-    });
+    const CONNECTED_GROUPS groups(m_graph);
     std::unordered_map<unsigned, unsigned> loops;  // by group
     m_graph.for_each_node([&](const TDB_NODE& node) {
         const unsigned id = node.get_id();
-        const unsigned group = states[id].group;
-        if (states[group].size == 1) return;  // single nodes are no loops
+        const unsigned group = groups.get_group(id);
+        if (groups.get_size(group) == 1) return;  // single nodes are no loops
         const auto [loop, is_new] = loops.try_emplace(group, m_loops.size());
         if (is_new) m_loops.emplace_back();
         m_loops[loop->second].push_back(id);
         m_loop_of[id] = loop->second;
         for (TDB_EDGE_ITER i = node.begin_fanout(); i; ++i) {
             const unsigned dst = (*i)->get_dst_node_id();
-            if (!(*i)->is_at_keeper() && states[dst].group == group && dst <= id)
+            if (!(*i)->is_at_keeper() && groups.get_group(dst) == group && dst <= id)
                 m_left_out.insert((*i)->get_id());
         }
     });

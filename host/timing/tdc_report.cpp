@@ -4,12 +4,12 @@
 #include "host/timing/tdc_times.h"
 
 void TDC_ACCESSORIES::report_fmax(const std::string& label, bool) {
-    const auto& orders = m_times->get_slack_orders();
-    for (const TDC_CLOCK_INFO& clock : m_clocks->get_clocks(true)) {
-        const auto order = orders.find({clock.id, clock.id});
-        const bool has_path = order != orders.end() && !order->second.empty();
+    const std::vector<TDC_CLOCK_INFO> clocks = m_clocks->get_clocks(/*with_tmin=*/true);  // updates the times
+    const std::map<TDC_TIMES::PAIR, int> slacks = m_times->get_worst_slacks();
+    for (const TDC_CLOCK_INFO& clock : clocks) {
+        const auto worst = slacks.find({clock.id, clock.id});
         const std::string fmax = stl_sprintf("%.2f", 1e6 / clock.tmin);
-        const std::string slack = has_path ? stl_sprintf("%d ps", order->second.begin()->first) : "no path";
+        const std::string slack = worst != slacks.end() ? stl_sprintf("%d ps", worst->second) : "no path";
         MSG_I message(nullptr);
         message.fill_args("%1!s!: clock %2!s!: fmax %3!s! MHz, period %4!d! ps, worst slack %5!s!/TDC_FMAX",
                           label.c_str(), clock.name.c_str(), fmax.c_str(),
@@ -20,13 +20,12 @@ void TDC_ACCESSORIES::report_fmax(const std::string& label, bool) {
 
 void TDC_ACCESSORIES::report_critical_path(const std::string& label, bool) {
     m_times->full_update();
-    for (const auto& [pair, order] : m_times->get_slack_orders()) {
-        if (order.empty()) continue;
+    for (const auto& [pair, slack] : m_times->get_worst_slacks()) {
         MSG_I message(nullptr);
         message.fill_args(
             "%1!s!: worst path from clock %2!s! to clock %3!s!: slack %4!d! ps/TDC_CRITICAL_PATH",
             label.c_str(), m_clocks->get_clock_name(pair.launch).c_str(),
-            m_clocks->get_clock_name(pair.latch).c_str(), order.begin()->first);
+            m_clocks->get_clock_name(pair.latch).c_str(), slack);
         for (const TDC_TIMES::STEP& step : m_times->get_worst_path(pair)) {
             MSG_I line(nullptr);
             line.fill_args("%1!s!: delay %2!d! ps, arrival %3!d! ps/TDC_CRITICAL_PATH",

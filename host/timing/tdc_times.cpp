@@ -19,6 +19,20 @@ const std::vector<int>& TDC_TIMES::get_clocks(const TDB_NODE& node) const {
     return m_clock_sets[is_in_clock_network(node) ? m_records[node.get_id()].clocks : 0];
 }
 
+int TDC_TIMES::get_worst_slack(unsigned node) const {
+    int worst = INT_MAX;
+    for_each_slack(node, [&](PAIR, int slack) { worst = std::min(worst, slack); });
+    return worst;
+}
+
+std::map<TDC_TIMES::PAIR, int> TDC_TIMES::get_worst_slacks() const {
+    std::map<PAIR, int> slacks;
+    for (const auto& [pair, order] : m_slack_orders) {
+        if (!order.empty()) slacks[pair] = order.begin()->first;
+    }
+    return slacks;
+}
+
 bool TDC_TIMES::equals(const ENTRY& head, const std::vector<TDC_TIME>& times) {
     const ENTRY* entry = get_first(head);
     for (const TDC_TIME& time : times) {

@@ -48,6 +48,8 @@ public:
     // Calls call(PAIR, slack) for each pair that has a constrained path through the node.
     template <class CALL>
     void for_each_slack(unsigned node, const CALL& call) const;
+    int get_worst_slack(unsigned node) const;      // of those; INT_MAX without any
+    std::map<PAIR, int> get_worst_slacks() const;  // of each pair that has a constrained path
     // The constrained end points of each pair; none for a pair whose paths are gone.
     const std::map<PAIR, SLACK_ORDER>& get_slack_orders() const { return m_slack_orders; }
 

@@ -10,6 +10,8 @@ namespace {
 constexpr int C_CYCLE_COUNTS_TRAIT = 202;
 constexpr int DFFEAS_REGISTERS_TRAIT = 121;
 
+constexpr int OFF_THE_GRID = 0xFFFF;  // a location type
+
 constexpr int SLOTS = LBLK_SLOTS_PER_LAB;
 
 // What a column inside the ring of pins is made of.
@@ -56,7 +58,7 @@ void DYGR_PLACE_INFO::place(CDB_ATOM_NODE* atom, int x, int y, int slot) const {
 void DYGR_PLACE_INFO::set_lab(int x, int y, bool is_lab) {
     const unsigned first = get_global_id(0, x, y, 0);
     for (int slot = 0; slot < SLOTS; ++slot) {
-        const DEV_ELEMENT_ENUM element = slot % 3 == 0 ? DEV_LE_COMB : DEV_LE_FF;
+        const DEV_ELEMENT_ENUM element = slot % LBLK_FRAGS_PER_HALF == 0 ? DEV_LE_COMB : DEV_LE_FF;
         m_blocks[first + slot].m_element = is_lab ? element : 0;
     }
 }
@@ -76,7 +78,7 @@ FITCC_DEVICE::FITCC_DEVICE(int nx, int ny) : m_nx(nx), m_ny(ny), m_types(size_t(
 }
 
 int FITCC_DEVICE::get_physical_location_type(int x, int y, int) const {
-    return is_on_grid(x, y) ? m_types[x * m_ny + y] : 0xFFFF;
+    return is_on_grid(x, y) ? m_types[x * m_ny + y] : OFF_THE_GRID;
 }
 
 void FITCC_DEVICE::set_location_type(int x, int y, int type) {
@@ -89,7 +91,7 @@ bool FITCC_DEVICE::is_lab(int x, int y) const {
     switch (get_physical_location_type(x, y, 0)) {
         case DEV_LOCATION_LAB:
         case DEV_LOCATION_LUTRAM_LAB:
-        case 0x7:
+        case 0x7:  // kinds of LABs that only set_location_type makes
         case 0x22D:
         case 0x22E:
         case 0x252:

@@ -36,7 +36,7 @@ void fitter_find_point_around(int x, int y, int reach, ACCEPT accept) {
 // Lets the checker find slots.
 inline constexpr LBLK_OPTS FITTER_MAY_PLACE = [] {
     LBLK_OPTS opts{};
-    opts.flag[7] = true;
+    opts.flag[LBLK_MAY_PLACE_FLAG] = true;
     return opts;
 }();
 

@@ -18,6 +18,12 @@
 
 namespace {
 
+// How often a LAB is asked in vain: keeps the time for a crowded device to seconds, and costs a small one nothing.
+constexpr int MIN_REFUSALS = 20;
+constexpr int REFUSALS_OF_ALL_LABS = 200000;
+
+constexpr int UNCONFINED = INT_MAX;  // the choice of a cell without constraints
+
 bool is_at_same_point(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
     return a->get_x() == b->get_x() && a->get_y() == b->get_y();
 }
@@ -55,10 +61,8 @@ int get_slack(const CDB_ATOM_NODE* atom, const TDC_ACCESSORIES& timing) {
     int worst = INT_MAX;
     const TDB_NETLIST_CELL* cell = timing.get_tdb_netlist()->get_cell_from_atom_node_id(atom->get_id());
     if (!cell) return worst;
-    for (const unsigned node : cell->get_node_ids()) {
-        timing.get_times().for_each_slack(
-            node, [&](TDC_TIMES::PAIR, int slack) { worst = std::min(worst, slack); });
-    }
+    for (const unsigned node : cell->get_node_ids())
+        worst = std::min(worst, timing.get_times().get_worst_slack(node));
     return worst;
 }
 
@@ -110,7 +114,7 @@ int FITTER_LAB_BUILDER::build(CDB_ATOM_NETLIST* netlist) {
     place_cells(m_cells, critical, all_labs);
 
     // Letting confined cells choose first pushes critical ones aside, so it is the second try.
-    const auto is_shut_out = [&](auto* cell) { return !is_in_lab(cell) && get_choice(cell) < INT_MAX; };
+    const auto is_shut_out = [&](auto* cell) { return !is_in_lab(cell) && get_choice(cell) != UNCONFINED; };
     if (std::ranges::any_of(m_cells, is_shut_out)) {
         make_empty_labs();
         place_confined_cells();
@@ -136,14 +140,13 @@ void FITTER_LAB_BUILDER::place_confined_cells() {
         for (const CDB_ATOM_NODE* lut = starts_chain(cell) ? cell : nullptr; lut;
              lut = get_next_in_chain(lut))
             choice = std::min(choice, get_choice(lut));
-        if (choice < INT_MAX) by_choice[choice].push_back(cell);
+        if (choice != UNCONFINED) by_choice[choice].push_back(cell);
     }
     for (const auto& [choice, cells] : by_choice) place_cells(cells, {}, choice);
 }
 
 void FITTER_LAB_BUILDER::place_cells(CELLS cells, CELLS critical, int choice) {
-    // Keeps the time for a crowded device to seconds, and costs a small one nothing.
-    m_max_refusals = 20 + 200000 / std::max(choice, 1);
+    m_max_refusals = MIN_REFUSALS + REFUSALS_OF_ALL_LABS / std::max(choice, 1);
     for (LAB& lab : m_labs) lab.refusals = 0;
     place_lutrams(cells);
     place_chains(cells);
@@ -177,13 +180,13 @@ void FITTER_LAB_BUILDER::place_chains(CELLS candidates) {
 void FITTER_LAB_BUILDER::place_run(CELLS luts) {
     if (luts.empty()) return;
     const auto place_at = [luts](int half, LBLK_TX_ON_ATOMS& question) {
-        for (CDB_ATOM_NODE* lut : luts) question.place(half++ * 3, lut);
+        for (CDB_ATOM_NODE* lut : luts) question.place(half++ * LBLK_FRAGS_PER_HALF, lut);
     };
     const auto place_in = [&](int lab) {
         const std::vector<CDB_ATOM_NODE*>& slots = m_lab_mgr.get_lab_slots(lab);
         int free = 0;  // positions in a row
         for (int half = 0; half < LBLK_LUTS_PER_LAB; ++half) {
-            free = slots[half * 3] ? 0 : free + 1;
+            free = slots[half * LBLK_FRAGS_PER_HALF] ? 0 : free + 1;
             if (free < int(luts.size())) continue;
             LBLK_TX_ON_ATOMS question;
             place_at(half + 1 - int(luts.size()), question);
@@ -338,11 +341,10 @@ bool FITTER_LAB_BUILDER::add_to_lab(int lab, CELLS cells) {
     return true;
 }
 
-// INT_MAX for a cell that is free.
 int FITTER_LAB_BUILDER::get_choice(const CDB_ATOM_NODE* cell) const {
     const FMAIN_LOCATION_CONSTRAINT& constraint = m_design.get_atom_location_constraint(int(cell->get_id()));
     const std::optional<KTL::BBOX_2D<int>> box = constraint.get_bounds();
-    if (!box) return INT_MAX;
+    if (!box) return UNCONFINED;
     const int width = std::min(box->x2, m_device.get_nx() - 1) - box->x1 + 1;
     const int height = std::min(box->y2, m_device.get_ny() - 1) - box->y1 + 1;
     return std::max(width, 0) * std::max(height, 0);

@@ -60,9 +60,7 @@ std::vector<VALUE> get_lowest(std::vector<std::pair<int, VALUE>> keyed, size_t m
 
 int get_worst_slack(const TDC_TIMES& times) {
     int worst = INT_MAX;
-    for (const auto& [pair, order] : times.get_slack_orders()) {
-        if (!order.empty()) worst = std::min(worst, order.begin()->first);
-    }
+    for (const auto& [pair, slack] : times.get_worst_slacks()) worst = std::min(worst, slack);
     return worst;
 }
 
@@ -83,9 +81,7 @@ FITTER_LAB_REPAIR::FITTER_LAB_REPAIR(const FITCC_DESIGN& design, FITTER_LABMGR& 
       m_times(timing.get_times()) {
     m_points.save(m_netlist);
     m_times.full_update();
-    for (const auto& [pair, order] : m_times.get_slack_orders()) {
-        if (!order.empty()) m_worst_slacks[pair] = order.begin()->first;
-    }
+    m_worst_slacks = m_times.get_worst_slacks();
 }
 
 void FITTER_LAB_REPAIR::run() {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "host/atoms/cdb_atom_netlist.h"
 #include "host/fitter/dev_device.h"
+#include "host/fitter/fitter_cells.h"
 #include "host/timing/pti.h"
 
 namespace {
@@ -11,7 +11,7 @@ namespace {
 bool get_periphery_location(const CDB_ATOM_NODE* atom, const DYGR_PLACE_INFO& place_info, float* x,
                             float* y) {
     if (!atom->is_pin() && !atom->is_ram() && !atom->is_mac()) return false;
-    if (atom->get_x() >= 0 && atom->get_y() >= 0) {
+    if (fitter_has_point(atom)) {
         *x = atom->get_x();
         *y = atom->get_y();
         return true;

@@ -44,5 +44,6 @@ bool LBLK_ALE::is_dedicated(const CDB_ATOM_ITERM* iterm) const {
 
 bool LBLK_ALE::can_ff_use_wirelut(CDB_ATOM_ITERM* iterm) const {
     const auto ff = std::find(m_atoms.begin(), m_atoms.end(), iterm->get_my_node());
-    return ff != m_atoms.end() && !m_atoms[(ff - m_atoms.begin()) / 3 * 3];
+    const int frag = int(ff - m_atoms.begin());
+    return ff != m_atoms.end() && !m_atoms[frag - frag % LBLK_FRAGS_PER_HALF];
 }

@@ -8,6 +8,12 @@
 
 namespace {
 
+constexpr int MAX_ALE_INPUTS = 8;
+constexpr int WIDE_LUT_INPUTS = 6;  // one that has so many needs the whole ALE
+constexpr int MAX_ZANDOR_LUT_PAIR_INPUTS = 6;
+constexpr int ZANDOR_WIDE_LUT_REGISTER = 4;  // the fragment that it reaches
+constexpr int ROUTED_LIKE_DATA = 3;          // a global type that doesn't count as one
+
 // Few signals, each once.
 struct SOURCE_SET {
     void insert(const CDB_ATOM_OTERM* source) {
@@ -15,17 +21,16 @@ struct SOURCE_SET {
     }
 
     int size = 0;
-    const CDB_ATOM_OTERM* sources[LBLK_FRAGS_PER_ALE * 8];
+    const CDB_ATOM_OTERM* sources[LBLK_FRAGS_PER_ALE * LBLK_CELL::MAX_SOURCES];
 };
 
 // These families have one register position for a LUT's output, and fewer inputs for two LUTs.
 bool is_zandor_group() {
-    const DEV_FAMILY_ENUM family = KCU_FRAMEWORK::get_kcu_instance()->get_facade()->get_family();
-    return family == DEV_FAMILY_ZANDOR || family == DEV_FAMILY_TESKA;
+    return dev_is_zandor_group(KCU_FRAMEWORK::get_kcu_instance()->get_facade()->get_family());
 }
 
 bool is_global(const CDB_ATOM_ITERM* iterm) {
-    return iterm->get_global_type() != 0 && iterm->get_global_type() != 3;
+    return iterm->get_global_type() != 0 && iterm->get_global_type() != ROUTED_LIKE_DATA;
 }
 
 int count_connected_data_inputs(const CDB_ATOM_NODE* lut) {
@@ -41,6 +46,35 @@ LBLK_CELL::KIND get_kind(const CDB_ATOM_NODE* atom) {
     if (atom->is_lcell_comb()) return LBLK_CELL::LUT;
     if (atom->is_ff()) return LBLK_CELL::REGISTER;
     return atom->is_lutram() ? LBLK_CELL::LUTRAM : LBLK_CELL::OTHER;
+}
+
+LBLK_ILLEGALITY_REASON check_lut_pair(const LBLK_CELL* first, const LBLK_CELL* second) {
+    if (!first || !second) return LBLK_NOT_ILLEGAL;
+    if (first->needs_whole_ale || second->needs_whole_ale) return LBLK_LUT_NEEDS_WHOLE_ALE;
+    SOURCE_SET inputs;
+    for (const LBLK_CELL* lut : {first, second}) {
+        std::for_each_n(lut->sources, lut->source_count, [&](auto* source) { inputs.insert(source); });
+    }
+    const bool is_chain = first->is_arithmetic && second->is_arithmetic;
+    const int limit = is_zandor_group() && !is_chain ? MAX_ZANDOR_LUT_PAIR_INPUTS : MAX_ALE_INPUTS;
+    return inputs.size > limit ? LBLK_TOO_MANY_LUT_INPUTS : LBLK_NOT_ILLEGAL;
+}
+
+// Only a signal from the same half stays inside the ALE.
+int count_entering_signals(const LBLK_CELL* const* frags) {
+    SOURCE_SET entering;
+    for (int frag = 0; frag < LBLK_FRAGS_PER_ALE; ++frag) {
+        if (!frags[frag]) continue;
+        const LBLK_CELL* const* half = frags + frag - frag % LBLK_FRAGS_PER_HALF;
+        for (int i = 0; i < frags[frag]->source_count; ++i) {
+            const CDB_ATOM_OTERM* source = frags[frag]->sources[i];
+            const bool is_inside = std::any_of(
+                half, half + LBLK_FRAGS_PER_HALF,
+                [source](const LBLK_CELL* cell) { return cell && cell->atom == source->get_my_node(); });
+            if (!is_inside) entering.insert(source);
+        }
+    }
+    return entering.size;
 }
 
 }  // namespace
@@ -79,7 +113,7 @@ LBLK_CELL::LBLK_CELL(CDB_ATOM_NODE* atom) : atom(atom), kind(get_kind(atom)) {
     }
     if (kind != LUT) return;
     is_arithmetic = CUT_LCELL_UTIL::is_arithmetic(atom);
-    needs_whole_ale = source_count >= 6 || atom->test_bit(CDB_ATOM_BITS_EXTENDED_LUT);
+    needs_whole_ale = source_count >= WIDE_LUT_INPUTS || atom->test_bit(CDB_ATOM_BITS_EXTENDED_LUT);
 }
 
 bool LBLK_CELL::drives_chain_of(const LBLK_CELL& next) const {
@@ -98,7 +132,8 @@ CDB_ATOM_OTERM* lblk_get_packing_source(const CDB_ATOM_ITERM* iterm) {
 
 std::array<int, 2> lblk_get_paired_frags(const CDB_ATOM_OTERM* lut_output, int lut_frag) {
     if (!is_zandor_group()) return {lut_frag + 1, lut_frag + 2};
-    if (count_connected_data_inputs(lut_output->get_my_node()) > 5) return {4, 4};
+    if (count_connected_data_inputs(lut_output->get_my_node()) >= WIDE_LUT_INPUTS)
+        return {ZANDOR_WIDE_LUT_REGISTER, ZANDOR_WIDE_LUT_REGISTER};
     const int frag = lut_frag + (lut_output->get_port_type() == DB_SUM_OUT ? 1 : 2);
     return {frag, frag};
 }
@@ -109,35 +144,15 @@ LBLK_ILLEGALITY_REASON lblk_check_ale(const LBLK_CELL* const* frags) {
     for (int frag = 0; frag < LBLK_FRAGS_PER_ALE; ++frag) {
         if (!frags[frag]) continue;
         const LBLK_CELL::KIND kind = frags[frag]->kind;
-        const bool fits =
-            frag % 3 == 0 ? kind == LBLK_CELL::LUT || kind == LBLK_CELL::LUTRAM : kind == LBLK_CELL::REGISTER;
+        const bool fits = frag % LBLK_FRAGS_PER_HALF == 0
+                              ? kind == LBLK_CELL::LUT || kind == LBLK_CELL::LUTRAM
+                              : kind == LBLK_CELL::REGISTER;
         if (!fits) return LBLK_WRONG_POSITION;
         (kind == LBLK_CELL::LUTRAM ? has_lutram : has_logic) = true;
     }
     if (has_lutram) return has_logic ? LBLK_LUTRAM_WITH_LOGIC : LBLK_NOT_ILLEGAL;
 
-    const LBLK_CELL* luts[] = {frags[0], frags[3]};
-    if (luts[0] && luts[1]) {
-        if (luts[0]->needs_whole_ale || luts[1]->needs_whole_ale) return LBLK_LUT_NEEDS_WHOLE_ALE;
-        SOURCE_SET inputs;
-        for (const LBLK_CELL* lut : luts) {
-            std::for_each_n(lut->sources, lut->source_count, [&](auto* source) { inputs.insert(source); });
-        }
-        const bool is_chain = luts[0]->is_arithmetic && luts[1]->is_arithmetic;
-        if (inputs.size > (is_zandor_group() && !is_chain ? 6 : 8)) return LBLK_TOO_MANY_LUT_INPUTS;
-    }
-
-    SOURCE_SET entering;
-    for (int frag = 0; frag < LBLK_FRAGS_PER_ALE; ++frag) {
-        if (!frags[frag]) continue;
-        const LBLK_CELL* const* half = frags + frag / 3 * 3;
-        for (int i = 0; i < frags[frag]->source_count; ++i) {
-            const CDB_ATOM_OTERM* source = frags[frag]->sources[i];
-            const bool is_inside = std::any_of(half, half + 3, [source](const LBLK_CELL* cell) {
-                return cell && cell->atom == source->get_my_node();
-            });
-            if (!is_inside) entering.insert(source);
-        }
-    }
-    return entering.size > 8 ? LBLK_TOO_MANY_ALE_INPUTS : LBLK_NOT_ILLEGAL;
+    const LBLK_ILLEGALITY_REASON reason = check_lut_pair(frags[0], frags[LBLK_FRAGS_PER_HALF]);
+    if (reason != LBLK_NOT_ILLEGAL) return reason;
+    return count_entering_signals(frags) > MAX_ALE_INPUTS ? LBLK_TOO_MANY_ALE_INPUTS : LBLK_NOT_ILLEGAL;
 }

@@ -13,6 +13,7 @@ struct LBLK_CELL {
 
         bool operator==(const SIGNAL&) const = default;
     };
+    static constexpr int MAX_SOURCES = 8;
     enum KIND : char { LUT, REGISTER, LUTRAM, OTHER };
 
     explicit LBLK_CELL(CDB_ATOM_NODE* atom);
@@ -24,7 +25,7 @@ struct LBLK_CELL {
     bool is_arithmetic = false;
     bool needs_whole_ale = false;
     int source_count = 0;
-    const CDB_ATOM_OTERM* sources[8];  // of its data inputs
+    const CDB_ATOM_OTERM* sources[MAX_SOURCES];  // of its data inputs
     SIGNAL clock, enable, async_clear, sync_clear, sync_load;
     const CDB_ATOM_NODE* chain_drivers[2] = {};  // previous cells by carry and by shared arithmetic
 };

@@ -49,7 +49,7 @@ private:
 template <typename GET>
 bool has_more_than(int limit, const std::vector<LBLK_CELL>& cells, bool none_counts, GET get) {
     using VALUE = decltype(get(cells[0]));
-    VALUE values[4];
+    VALUE values[MAX_CLOCK_ENABLES];  // the highest limit
     int count = 0;
     for (const LBLK_CELL& cell : cells) {
         if (cell.kind != LBLK_CELL::REGISTER) continue;
@@ -96,15 +96,33 @@ void check_supply(const std::vector<LBLK_CELL>& cells, std::vector<LBLK_ILLEGALI
 }
 
 // The cells of half an ALE: LUT, first and second register; null where it is empty.
-using HALF = std::array<const LBLK_CELL*, 3>;
+using HALF = std::array<const LBLK_CELL*, LBLK_FRAGS_PER_HALF>;
+
+const CDB_ATOM_OTERM* get_packing_source(const LBLK_CELL& ff) {
+    const CDB_ATOM_ITERM* input = ff.atom->get_input_term_by_type(DB_DATAIN);
+    return input ? lblk_get_packing_source(input) : nullptr;
+}
+
+// In some families a LUT of six inputs reaches one register only, the first of the second half.
+bool is_dedicated_in_second_half_only(const HALF& cells) {
+    const CDB_ATOM_OTERM* source = cells[0] && cells[1] ? get_packing_source(*cells[1]) : nullptr;
+    return source && source->get_my_node() == cells[0]->atom &&
+           lblk_get_paired_frags(source, 0)[0] > LBLK_FRAGS_PER_HALF;
+}
 
 // A LAB being filled.
 class ARRANGEMENT {
 public:
     void put(int slot, const LBLK_CELL* cell) { m_slots[slot] = cell; }
 
-    // Each takes the lowest slots that the rules allow and answers false when there are none.
+    // Each takes the lowest slots that the rules allow, by preference with a dedicated path, and
+    // answers false when there are none.
     bool place_group(const HALF& cells) {
+        if (is_dedicated_in_second_half_only(cells)) {
+            for (int half = 1; half < LBLK_LUTS_PER_LAB; half += 2) {
+                if (place(cells, half)) return true;
+            }
+        }
         for (int half = 0; half < LBLK_LUTS_PER_LAB; ++half) {
             if (place(cells, half)) return true;
         }
@@ -114,7 +132,7 @@ public:
         if (cell->kind != LBLK_CELL::REGISTER) return place_group({cell, nullptr, nullptr});
         if (place_beside_lut(cell)) return true;
         for (int slot = 0; slot < LBLK_SLOTS_PER_LAB; ++slot) {
-            if (slot % 3 != 0 && place_register(cell, slot)) return true;
+            if (slot % LBLK_FRAGS_PER_HALF != 0 && place_register(cell, slot)) return true;
         }
         return false;
     }
@@ -125,10 +143,10 @@ public:
 
     // Do the neighbours in the carry chain of a half's LUT stand right before and behind it?
     bool is_chain_whole(int half) const {
-        const LBLK_CELL* cell = m_slots[half * 3];
+        const LBLK_CELL* cell = m_slots[half * LBLK_FRAGS_PER_HALF];
         if (!cell || !cell->is_arithmetic) return true;
         for (int other = 0; other < LBLK_LUTS_PER_LAB; ++other) {
-            const LBLK_CELL* neighbour = m_slots[other * 3];
+            const LBLK_CELL* neighbour = m_slots[other * LBLK_FRAGS_PER_HALF];
             if (!neighbour) continue;
             if (other != half - 1 && neighbour->drives_chain_of(*cell)) return false;
             if (other != half + 1 && cell->drives_chain_of(*neighbour)) return false;
@@ -145,12 +163,12 @@ public:
 private:
     // Adds the cells to a half if their slots are free and the rules hold then.
     bool place(const HALF& cells, int half) {
-        const LBLK_CELL** slots = &m_slots[half * 3];
+        const LBLK_CELL** slots = &m_slots[half * LBLK_FRAGS_PER_HALF];
         const HALF before = {slots[0], slots[1], slots[2]};
-        for (int i = 0; i < 3; ++i) {
+        for (int i = 0; i < LBLK_FRAGS_PER_HALF; ++i) {
             if (cells[i] && before[i]) return false;
         }
-        for (int i = 0; i < 3; ++i) {
+        for (int i = 0; i < LBLK_FRAGS_PER_HALF; ++i) {
             if (cells[i]) slots[i] = cells[i];
         }
         if (check_ale(half / 2) == LBLK_NOT_ILLEGAL && is_chain_whole(half)) return true;
@@ -159,15 +177,14 @@ private:
     }
     bool place_register(const LBLK_CELL* ff, int slot) {
         HALF cells{};
-        cells[slot % 3] = ff;
-        return place(cells, slot / 3);
+        cells[slot % LBLK_FRAGS_PER_HALF] = ff;
+        return place(cells, slot / LBLK_FRAGS_PER_HALF);
     }
     // Where the register's data input becomes a dedicated connection.
     bool place_beside_lut(const LBLK_CELL* ff) {
-        const CDB_ATOM_ITERM* input = ff->atom->get_input_term_by_type(DB_DATAIN);
-        const CDB_ATOM_OTERM* source = input ? lblk_get_packing_source(input) : nullptr;
+        const CDB_ATOM_OTERM* source = get_packing_source(*ff);
         if (!source) return false;
-        for (int slot = 0; slot < LBLK_SLOTS_PER_LAB; slot += 3) {
+        for (int slot = 0; slot < LBLK_SLOTS_PER_LAB; slot += LBLK_FRAGS_PER_HALF) {
             if (!m_slots[slot] || m_slots[slot]->atom != source->get_my_node()) continue;
             const int frag = slot % LBLK_FRAGS_PER_ALE;
             const std::array<int, 2> paired = lblk_get_paired_frags(source, frag);
@@ -183,7 +200,8 @@ private:
 class CELL_READER {
 public:
     explicit CELL_READER(const LBLK_TX_ON_ATOMS& tx) {
-        m_cells.reserve(LBLK_SLOTS_PER_LAB + 3 * tx.get_groups().size() + tx.get_loose().size());
+        m_cells.reserve(LBLK_SLOTS_PER_LAB + LBLK_FRAGS_PER_HALF * tx.get_groups().size() +
+                        tx.get_loose().size());
     }
     const LBLK_CELL* read(CDB_ATOM_NODE* atom) { return atom ? &m_cells.emplace_back(atom) : nullptr; }
     const std::vector<LBLK_CELL>& get_cells() const { return m_cells; }
@@ -211,7 +229,7 @@ bool LBLK_LAB::apply(LBLK_TX_ON_ATOMS& tx, LBLK_OPTS opts) {
     CELL_READER reader(tx);
     ARRANGEMENT lab;
     for (int slot = 0; slot < LBLK_SLOTS_PER_LAB; ++slot) lab.put(slot, reader.read(tx.get_placed()[slot]));
-    const bool may_place = opts.flag[7];
+    const bool may_place = opts.flag[LBLK_MAY_PLACE_FLAG];
     for (const LBLK_HALF_ALE& group : tx.get_groups()) {
         const HALF cells = {reader.read(group.lut), reader.read(group.ff1), reader.read(group.ff2)};
         if (!may_place || !lab.place_group(cells)) add_reason(LBLK_NO_FREE_SLOT);

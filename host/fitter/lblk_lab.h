@@ -16,8 +16,9 @@ class CDB_ATOM_NODE;
 // LUTRAM atom, 1 and 2 the registers of the first half, 4 and 5 those of the second.
 inline constexpr int LBLK_ALES_PER_LAB = 10;
 inline constexpr int LBLK_FRAGS_PER_ALE = 6;
+inline constexpr int LBLK_FRAGS_PER_HALF = LBLK_FRAGS_PER_ALE / 2;
 inline constexpr int LBLK_SLOTS_PER_LAB = LBLK_ALES_PER_LAB * LBLK_FRAGS_PER_ALE;
-inline constexpr int LBLK_LUTS_PER_LAB = LBLK_SLOTS_PER_LAB / 3;
+inline constexpr int LBLK_LUTS_PER_LAB = LBLK_SLOTS_PER_LAB / LBLK_FRAGS_PER_HALF;
 inline constexpr int LBLK_REGISTERS_PER_LAB = LBLK_SLOTS_PER_LAB - LBLK_LUTS_PER_LAB;
 
 // Why a LAB was refused. A data input is a LUT's data input or a register's data or synchronous data
@@ -56,7 +57,8 @@ inline constexpr std::array<const char*, 14> LBLK_ILLEGALITY_REASON_NAMES = {
     "too many LAB line inputs",
 };
 
-// How to check. Flag 7 lets the checker give slots to atoms that have none; no other field matters here.
+// How to check. One flag lets the checker give slots to atoms that have none; no other field matters here.
+inline constexpr int LBLK_MAY_PLACE_FLAG = 7;
 struct LBLK_OPTS {
     int mode;  // 2 full check, 4 feasibility only
     bool flag[26];
@@ -116,7 +118,8 @@ private:
 class LBLK_LAB {
 public:
     // Places the groups, then the loose atoms, each at the lowest slots that the rules of its ALE and of
-    // carry chains allow, and tests every rule. Atoms that have a slot keep it.
+    // carry chains allow, with a dedicated path if it can have one, and tests every rule. Atoms that have a
+    // slot keep it.
     bool apply(LBLK_TX_ON_ATOMS& tx, LBLK_OPTS opts);
     // A quick test without placing: may accept what `apply` refuses, never the reverse.
     bool check_only(const LBLK_TX_ON_ATOMS& tx, const LBLK_OPTS& opts, LBLK_ILLEGALITY_REASON& reason);

@@ -13,7 +13,7 @@ std::vector<int> get_worst_slacks() {
     TDC_TIMES& times = tdc_get_accessories()->get_times();
     times.full_update();
     std::vector<int> slacks;
-    for (const auto& [pair, order] : times.get_slack_orders()) slacks.push_back(order.begin()->first);
+    for (const auto& [pair, slack] : times.get_worst_slacks()) slacks.push_back(slack);
     return slacks;
 }
 

@@ -141,7 +141,11 @@ TEST(Legaliser, APairBumpsAPairAndBothStayPacked) {
     EXPECT_FALSE(s.legalize({alone})) << "a single atom breaks up no pair";
 }
 
-// The checker gives the pair the lower half of an ALE, from which a wide LUT has no direct path to it.
+// Leaves a wide LUT no direct path to a register in any ALE of that LAB.
+static void block_direct_paths(LEGAL_SCENE& s) {
+    for (int ale = 0; ale < LBLK_ALES_PER_LAB; ++ale) s.d.lock(s.ff(FULL, {}, ale * LBLK_FRAGS_PER_ALE + 4));
+}
+
 TEST(Legaliser, RefusesSlotsThatCostAnExtendedLutItsDirectPath) {
     LEGAL_SCENE s;
     ATOM_BUS inputs = s.pins(0, 6);
@@ -149,6 +153,7 @@ TEST(Legaliser, RefusesSlotsThatCostAnExtendedLutItsDirectPath) {
     CDB_ATOM_NODE* lut = s.d.extended_lut("wide", 0x6996966996696996, inputs);
     s.d.put(lut, HOME.x, HOME.y, 0);
     CDB_ATOM_NODE* ff = s.ff(HOME, lut, 4);
+    block_direct_paths(s);
     s.begin();
     EXPECT_FALSE(s.legalize({lut, ff}));
 }
@@ -161,6 +166,7 @@ TEST(Legaliser, AGainAtTheCriticalInputDoesNotPayForTheWorstPath) {
     CDB_ATOM_NODE* lut = s.d.extended_lut("wide", 0x6996966996696996, inputs);
     s.d.put(lut, HOME.x, HOME.y, 0);
     CDB_ATOM_NODE* ff = s.ff(HOME, lut, 4, {.enable = s.ff({17, 17})});
+    block_direct_paths(s);
     s.begin(KORA_POST_QUENCH, {FULL, HOME});
     EXPECT_FALSE(s.legalize({lut, ff}, ff->get_input_term_by_type(DB_ENA)));
     EXPECT_THAT(s.lines, Contains(HasSubstr("bump-legalize failed")));

@@ -67,9 +67,9 @@ TEST(Packer, KeepsAPairOnItsDedicatedPath) {
         CDB_ATOM_NODE* ff = s.ff(ELSEWHERE, lut);
         s.begin();
         ASSERT_TRUE(s.pack(ff, lut));
-        EXPECT_EQ(index_of(s.packed, lut), 6);
-        // A LUT of six inputs reaches only the other half; the pair still stays together.
-        EXPECT_EQ(index_of(s.packed, ff), inputs == 2 ? 8 : 7);
+        // A LUT of six inputs reaches only the first register of the second half.
+        EXPECT_EQ(index_of(s.packed, lut), inputs == 2 ? 6 : 9);
+        EXPECT_EQ(index_of(s.packed, ff), inputs == 2 ? 8 : 10);
         EXPECT_EQ(s.packed[0], s.slots()[0]);
         EXPECT_EQ(s.slots()[6], nullptr) << "the LAB itself is the caller's to change";
     }

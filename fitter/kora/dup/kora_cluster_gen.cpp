@@ -99,7 +99,7 @@ void KORA_CLUSTER_GEN::init() {
 void KORA_CLUSTER_GEN::add_box_if_near(const BOX& box) {
     const float dist =
         get_distance(m_src_x, box.x1, box.x2) + get_distance(m_src_y, box.y1, box.y2) - ROUNDING;
-    if (dist <= float(m_max_distance)) m_boxes.push({box, dist});
+    if (box.x1 <= box.x2 && box.y1 <= box.y2 && dist <= float(m_max_distance)) m_boxes.push({box, dist});
 }
 
 // Halves it across its longer side, until it is one point.

@@ -40,8 +40,8 @@ bool KORA_DUP_SOLN::implement() {
     const CDB_ATOM_OTERM* copy_oterm = amu->dup_oterm(m_dup_oterm, m_loads);
     if (!copy_oterm) return false;
     CDB_ATOM_NODE* copy = copy_oterm->get_my_node();
-    if (m_loc.lab != -1) amu->add_atom_to_lab(copy, m_loc.lab, -1, -1);
-    amu->set_location(copy, -1, float(m_loc.x), float(m_loc.y), /*anno=*/true);
+    if (m_loc.lab != -1) amu->add_atom_to_lab(copy, m_loc.lab, /*ale=*/-1, /*frag=*/-1);
+    amu->set_location(copy, /*lab=*/-1, float(m_loc.x), float(m_loc.y), /*anno=*/true);
     if (m_eval) m_eval->check(copy);
 
     // A twin that the router made for more outputs is of no use once loads have left.
@@ -60,6 +60,6 @@ void KORA_DUP_SOLN::move_partner(CDB_ATOM_NODE* node) {
     if (!partner || !design->ok_move(partner)) return;
     const int lab = design->GetAtomClusterID(partner, nullptr, nullptr);
     KORA_TRIAL trial;
-    KORA_AMU::Get()->move_to_lab(partner, lab, -1, -1);
-    if (KORA_BLEGAL(nullptr).try_pack(lab, partner)) trial.keep();
+    KORA_AMU::Get()->move_to_lab(partner, lab, /*ale=*/-1, /*frag=*/-1);
+    if (KORA_BLEGAL(/*no_bump=*/nullptr).try_pack(lab, partner)) trial.keep();
 }

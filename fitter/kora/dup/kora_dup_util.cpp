@@ -1,5 +1,6 @@
 #include "fitter/kora/dup/kora_dup_util.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 #include "fitter/kora/h/kora_design.h"
@@ -110,6 +111,12 @@ bool KORA_DUP_UTIL::has_splittable_loads(CDB_ATOM_OTERM* oterm) {
     }
     return last && !KORA_DESIGN::is_global_signal(last) && !KORA_DESIGN::drives_oe_of_io(oterm) &&
            !KORA_DESIGN::Get()->drives_routing_choke_point(oterm);
+}
+
+bool KORA_DUP_UTIL::drives_memory(const CDB_ATOM_OTERM* oterm) {
+    return std::ranges::any_of(oterm->fanout(CDB_TRAVERSE::FLAT), [](const CDB_ATOM_ITERM* load) {
+        return load->get_my_node()->is_ram() || load->get_my_node()->is_lutram();
+    });
 }
 
 const std::vector<KTL::BBOX_2D<int>>* KORA_DUP_UTIL::get_region_polygon(CDB_ATOM_NODE* node) {

@@ -9,7 +9,8 @@ class CDB_ATOM_ITERM;
 class CDB_ATOM_NODE;
 class CDB_ATOM_OTERM;
 
-// Where the loads of a driver stand. A load on a hierarchy boundary stands amid the loads behind it.
+// Where the loads of a driver stand, and whether they may be split. A load on a hierarchy boundary stands amid
+// the loads behind it.
 class KORA_DUP_UTIL {
 public:
     // False when the load has no position.
@@ -29,6 +30,7 @@ public:
     // all placed, on an ordinary net, and neither enable a pin nor lie behind a routing choke point.
     static bool is_copyable_driver(CDB_ATOM_OTERM* oterm);
     static bool has_splittable_loads(CDB_ATOM_OTERM* oterm);
+    static bool drives_memory(const CDB_ATOM_OTERM* oterm);  // a RAM block or LUTRAM
 
     // The host's rectangles of the fixed region that the atom is locked into; null for a plain rectangle.
     static const std::vector<KTL::BBOX_2D<int>>* get_region_polygon(CDB_ATOM_NODE* node);

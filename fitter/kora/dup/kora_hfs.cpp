@@ -19,12 +19,6 @@ namespace {
 constexpr int STRICT_MARGIN_GAP = 2500;
 constexpr int MARGIN_GAP = 1000;
 
-bool drives_memory(const CDB_ATOM_OTERM* oterm) {
-    return std::ranges::any_of(oterm->fanout(CDB_TRAVERSE::FLAT), [](const CDB_ATOM_ITERM* load) {
-        return load->get_my_node()->is_ram() || load->get_my_node()->is_lutram();
-    });
-}
-
 // The copy begins where the register is, and in its LAB if it has one. Until then its delays are those of
 // an unplaced atom.
 void place_beside(CDB_ATOM_NODE* copy, CDB_ATOM_NODE* ff) {
@@ -76,7 +70,7 @@ bool KORA_HFS::get_rdup_oterms(std::vector<KORA_HFS_DRIVER>& drivers, bool stric
 bool KORA_HFS::ok_rdup(CDB_ATOM_OTERM* oterm) const {
     if (!KORA_DUP_UTIL::is_copyable_driver(oterm) || !KORA_DUP_UTIL::has_splittable_loads(oterm))
         return false;
-    if (!m_dup_any && !drives_memory(oterm)) return false;
+    if (!m_dup_any && !KORA_DUP_UTIL::drives_memory(oterm)) return false;
     return m_ignore_dont_touch ||
            !KORA_DESIGN::Get()->is_atom_dont_touch(oterm->get_my_node(), AMM_OP_MOVE,
                                                    /*slm_is_dont_touch=*/true, nullptr);

@@ -271,7 +271,7 @@ void KORA_LOC_EVAL::check(CDB_ATOM_NODE* placed) const {
 void KORA_LOC_EVAL::check_edge(CDB_ATOM_ITERM* iterm, int delta, int margin) const {
     TDB_NODE* node = iterm ? m_tdb->get_tdb_node_from_iterm(iterm) : nullptr;
     if (!node) return;
-    const int real = m_tdb->get_node_min_margin(node, *m_wns_map, true);
+    const int real = m_tdb->get_node_min_margin(node, *m_wns_map, /*update=*/true);
     kora_msg_debug("CHECK %s delta-delay: %d  margin: %d  real: %d  edge: %s",
                    margin == real ? "OK" : "** Mismatch", delta, margin, real,
                    node->get_string_name(0).c_str());

@@ -7,6 +7,7 @@
 #include "fitter/kora/dup/kora_move_soln.h"
 #include "fitter/kora/h/kora_apply.h"
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
@@ -15,10 +16,6 @@ namespace {
 
 bool is_cell(const CDB_ATOM_NODE* atom) {
     return atom->is_lcell_comb() || atom->is_ff();
-}
-
-bool is_placed(const CDB_ATOM_NODE* atom) {
-    return atom->get_x() >= 0 && atom->get_y() >= 0;
 }
 
 }  // namespace
@@ -87,7 +84,7 @@ bool KORA_MDUP::ok_dup(CDB_ATOM_OTERM* oterm, CDB_ATOM_ITERM* iterm) const {
 
 bool KORA_MDUP::ok_dup_src(CDB_ATOM_OTERM* oterm) const {
     CDB_ATOM_NODE* atom = oterm->get_my_node();
-    if (!KORA_DESIGN::is_duplicable_oterm(oterm) || !is_cell(atom) || !is_placed(atom)) return false;
+    if (!KORA_DESIGN::is_duplicable_oterm(oterm) || !is_cell(atom) || !kora_get_placement(atom)) return false;
     if (KORA_DESIGN::is_tepa_reg(atom) || KORA_DESIGN::is_bypass_reg(atom)) return false;
     if (KORA_DESIGN::has_tepa_edge(atom) || KORA_DESIGN::has_bypass_edge(atom)) return false;
     if (m_design->is_lcell_part_of_a_chain(atom)) return false;
@@ -99,7 +96,7 @@ bool KORA_MDUP::ok_dup_src(CDB_ATOM_OTERM* oterm) const {
 }
 
 bool KORA_MDUP::ok_dup_dst(CDB_ATOM_ITERM* iterm) const {
-    if (KORA_DESIGN::is_global_signal(iterm) || !is_placed(iterm->get_my_node())) return false;
+    if (KORA_DESIGN::is_global_signal(iterm) || !kora_get_placement(iterm->get_my_node())) return false;
     if (!m_move_half_ale && m_tdb->is_regpack_connection(iterm, /*allow_chain=*/false)) return false;
     TDB_NODE* node = m_tdb->get_tdb_node_from_iterm(iterm);
     return node && !m_tdb->is_node_in_clock_network(node);
@@ -131,7 +128,7 @@ bool KORA_MDUP::ok_endpoint(KORA_APPLY* apply, CDB_ATOM_ITERM* crit) const {
     for (TDB_EDGE_ITER i = edge->get_src_node()->begin_fanout(); i; ++i) {
         TDB_NODE* load = (*i)->get_dst_node();
         if (!load || load == node || !load->get_iterm()) continue;
-        if (m_tdb->get_node_min_margin(load, apply->m_wns_map, true) > threshold) continue;
+        if (m_tdb->get_node_min_margin(load, apply->m_wns_map, /*update=*/true) > threshold) continue;
         if (++ties > m_endpoint_max_tie || apply->is_marked(load->get_iterm()->get_my_node())) return false;
     }
     return true;

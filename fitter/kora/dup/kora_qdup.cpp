@@ -20,14 +20,19 @@ constexpr unsigned FIRST_LATE_PLACER_PASS = 2;
 constexpr int TOLERATED_EXCESS = 16;  // loads above a multiple of the limit that are not worth a copy
 
 // The loads in the driver's own netlist that have a position, and those positions.
-void get_located_loads(CDB_ATOM_OTERM* oterm, LOADS& loads, KORA_KCLUSTER::LOCATIONS& locations) {
-    for (CDB_ATOM_ITERM* load : oterm->fanout(CDB_TRAVERSE::LOCAL)) {
-        float x = 0, y = 0;
-        if (!KORA_DUP_UTIL::get_iterm_loc(load, x, y)) continue;
-        loads.push_back(load);
-        locations.emplace_back(x, y);
+struct LOCATED_LOADS {
+    explicit LOCATED_LOADS(CDB_ATOM_OTERM* oterm) {
+        for (CDB_ATOM_ITERM* load : oterm->fanout(CDB_TRAVERSE::LOCAL)) {
+            float x = 0, y = 0;
+            if (!KORA_DUP_UTIL::get_iterm_loc(load, x, y)) continue;
+            loads.push_back(load);
+            locations.emplace_back(x, y);
+        }
     }
-}
+
+    LOADS loads;
+    KORA_KCLUSTER::LOCATIONS locations;
+};
 
 // One cluster for each number below k that a load has. True when there are at least two.
 bool group_by_number(const LOADS& loads, const std::vector<unsigned>& numbers, unsigned k,
@@ -170,9 +175,7 @@ bool KORA_QDUP::cluster_fanout_wrapper(const KORA_QDUP_DRIVER& driver, std::vect
 }
 
 bool KORA_QDUP::cluster_fanout(const KORA_QDUP_DRIVER& driver, std::vector<LOADS>& clusters) {
-    LOADS loads;
-    KORA_KCLUSTER::LOCATIONS locations;
-    get_located_loads(driver.oterm, loads, locations);
+    const auto [loads, locations] = LOCATED_LOADS(driver.oterm);
     std::vector<unsigned> numbers;
     for (const auto& [x, y] : locations) numbers.push_back(driver.bbox.get_quadrant(x, y));
     return group_by_number(loads, numbers, KORA_BBOX::NUM_QUADRANTS, clusters);
@@ -180,9 +183,7 @@ bool KORA_QDUP::cluster_fanout(const KORA_QDUP_DRIVER& driver, std::vector<LOADS
 
 bool KORA_QDUP::k_cluster_fanout(const KORA_QDUP_DRIVER& driver, std::vector<LOADS>& clusters, unsigned k,
                                  KORA_KCLUSTER::METHOD method) {
-    LOADS loads;
-    KORA_KCLUSTER::LOCATIONS locations;
-    get_located_loads(driver.oterm, loads, locations);
+    const auto [loads, locations] = LOCATED_LOADS(driver.oterm);
     std::vector<unsigned> numbers;
     return m_kcluster.run(method, &locations, &numbers, k) && group_by_number(loads, numbers, k, clusters);
 }

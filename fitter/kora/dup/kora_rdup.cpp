@@ -1,7 +1,6 @@
 #include "fitter/kora/h/kora_rdup.h"
 
-#include <algorithm>
-
+#include "fitter/kora/dup/kora_dup_util.h"
 #include "fitter/kora/h/kora_require.h"
 #include "host/atoms/cdb_atom_netlist.h"
 
@@ -36,9 +35,5 @@ void KORA_RDUP::generate_solutions(KORA_APPLY* apply, KORA_APPLY_DRIVER* driver,
 }
 
 bool KORA_RDUP::ok_rdup(CDB_ATOM_OTERM* oterm) {
-    const auto is_memory = [](const CDB_ATOM_ITERM* load) {
-        return load->get_my_node()->is_ram() || load->get_my_node()->is_lutram();
-    };
-    return oterm->get_my_node()->is_ff() &&
-           (get_dup_any() || std::ranges::any_of(oterm->fanout(CDB_TRAVERSE::FLAT), is_memory));
+    return oterm->get_my_node()->is_ff() && (get_dup_any() || KORA_DUP_UTIL::drives_memory(oterm));
 }

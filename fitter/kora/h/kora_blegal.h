@@ -114,6 +114,7 @@ private:
 
     // Applying slots. LUTs with a new neighbour get their inputs rolled, which `check` holds to the rule.
     bool implement_slots(int lab, const KORA_SLOTS& slots, bool roll, bool check);
+    static void move_without_slot(CDB_ATOM_NODE* atom, int lab);
     void move_into_slots(int lab, const KORA_SLOTS& current, const KORA_SLOTS& wanted);
     std::vector<CDB_ATOM_NODE*> get_roll_vec(const KORA_SLOTS& current, const KORA_SLOTS& wanted) const;
 

@@ -33,8 +33,8 @@ private:
 
     const bool m_use_hfs = cfg_is_on("kora_late_rdup_use_hfs", true);  // off: the gap is not asked for
     const bool m_ignore_dont_touch;
-    const int m_max_fanout_bbox =
-        cfg_get_int_value("kora_rdup_max_fanout_bbox", 0);  // 0: spread is no reason
+    // A half-perimeter of the loads; 0: their spread is no reason to split them.
+    const int m_max_fanout_bbox = cfg_get_int_value("kora_rdup_max_fanout_bbox", 0);
     const int m_bbox_limit = cfg_get_int_value("kora_rdup_bbox_limit", 20);
     const int m_max_fanout = cfg_get_int_value("kora_rdup_max_fanout", 3000);  // 0: each register's own limit
     const int m_verbose = cfg_get_int_value("kora_rdup_verbose", 0);

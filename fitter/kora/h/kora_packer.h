@@ -48,6 +48,8 @@ public:
     // A quick test, which may accept what can't be packed. The atoms may be null.
     bool check_feasible(const KORA_SLOTS& slots, CDB_ATOM_NODE* a1, CDB_ATOM_NODE* a2) const;
 
+    int get_sibling_lut_slot(int slot) const;  // the other LUT position of its ALE
+
     int m_debug = 0;  // for developers: not 0 prints each step, and dumps refused LABs
 
 private:
@@ -55,7 +57,6 @@ private:
 
     // The slot model.
     bool is_lut_slot(int slot) const { return slot % m_half_ale == 0; }
-    int get_sibling_lut_slot(int slot) const;
     KORA_SLOTS get_ale_of(int slot) const;  // its six fragments
     void get_ff_slots(CDB_ATOM_OTERM* lut_out, int lut_slot, int* s1, int* s2) const;
     static CDB_ATOM_NODE* flop_get_paired_lut(CDB_ATOM_NODE* ff);
@@ -114,8 +115,8 @@ private:
     int m_allow_carry_repack;
     int m_allow_slm_repack;
     int m_check_feasible;
-    int m_a2c_lab_check;  // 1: an atom with a port map closes its whole LAB, else its ALE
-    int m_pr_lab_check;   // likewise for LUTs of partial reconfiguration
+    bool m_a2c_lab_check;  // an atom with a port map closes its whole LAB, not only its ALE
+    bool m_pr_lab_check;   // likewise for LUTs of partial reconfiguration
     int m_use_repack;
     int m_lut_max_data_ports;
     int m_bles_per_lab;

@@ -81,7 +81,6 @@ private:
     KORA_TDB_API* m_tdb;              // the design view's
     KORA_TDB_API::WNS_MAP m_wns_map;  // at the start of the pass
     KORA_KCLUSTER m_kcluster;
-    std::unordered_map<CDB_ATOM_OTERM*, int>
-        m_maxfan_limits;  // of all drivers ever chosen for their own limit
-    int m_num_added = 0;  // in this pass
+    std::unordered_map<CDB_ATOM_OTERM*, int> m_maxfan_limits;  // of all ever chosen for their own limit
+    int m_num_added = 0;                                       // in this pass
 };

@@ -44,8 +44,7 @@ private:
         bool row_column_ff_placement = cfg_is_on("kora_tepa_dup_row_column_ff_placement", false);
         bool snap_to_source_location = cfg_is_on("kora_tepa_dup_snap_to_source_location", false);
         int placement_delta = cfg_get_int_value("kora_tepa_dup_placement_delta", 40);  // first binary step
-        int move_margin =
-            cfg_get_int_value("kora_tepa_dup_move_margin", 500);  // gain that is worth unpacking
+        int move_margin = cfg_get_int_value("kora_tepa_dup_move_margin", 500);         // gain worth unpacking
 
         bool duplicate_ffs = cfg_is_on("kora_tepa_dup_debug_duplicate_ffs", true);
         bool dont_duplicate_tepa_ffs = cfg_is_on("kora_tepa_dup_dont_duplicate_tepa_ffs", true);
@@ -96,8 +95,7 @@ private:
 
     // What a register is and how it is doing; INT_MAX is unconstrained.
     static bool is_sync_iterm(const CDB_ATOM_ITERM* iterm);
-    static CDB_ATOM_NODE* get_timed_source(
-        const CDB_ATOM_ITERM* iterm);  // null unless synchronous, not global
+    static CDB_ATOM_NODE* get_timed_source(const CDB_ATOM_ITERM* iterm);  // if synchronous and not global
     static CDB_ATOM_RANGE<CDB_ATOM_FANOUT_ITERATOR<>> get_loads(const CDB_ATOM_NODE* ff, CDB_TRAVERSE mode);
     static int count_loads(const CDB_ATOM_NODE* atom, CDB_TRAVERSE mode);
     static KORA_GRID_POINT get_location(const CDB_ATOM_NODE* ff);  // it must have a placement

@@ -132,7 +132,7 @@ bool KORA_BLEGAL::place_relaxed(int lab, const RECORDS& records, int depth) {
         if (!bump_or_move_out(lab, rec, depth, try_bump)) return false;
     }
     // What moved out may now drive the LAB from outside.
-    if (m_design->check_legal(lab, 0) || (m_recover_orig && recover_orig_lab(lab))) return true;
+    if (m_design->check_legal(lab, /*verbosity=*/0) || (m_recover_orig && recover_orig_lab(lab))) return true;
     kora_msg_debug("Orig lab became illegal after move-out");
     return false;
 }

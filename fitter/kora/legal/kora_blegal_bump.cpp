@@ -11,6 +11,9 @@
 
 namespace {
 
+// The register positions of half an ALE, counted from its LUT.
+constexpr int FIRST_FF = 1, SECOND_FF = 2;
+
 const CDB_ATOM_OTERM* get_source(const CDB_ATOM_NODE* atom, DB_INPUT_PORT_TYPE type) {
     const CDB_ATOM_ITERM* iterm = atom->get_input_term_by_type(type);
     return iterm ? iterm->get_source(CDB_TRAVERSE::FLAT) : nullptr;
@@ -26,7 +29,8 @@ public:
     // One bump group takes them all: a single register, or the first ones of both halves of an ALE.
     bool can_be_bumped() const {
         if (m_count != 2) return m_count < 2;
-        return m_slots[0] % LBLK_FRAGS_PER_ALE == 1 && m_slots[1] == m_slots[0] + LBLK_FRAGS_PER_ALE / 2;
+        return m_slots[0] % LBLK_FRAGS_PER_ALE == FIRST_FF &&
+               m_slots[1] == m_slots[0] + LBLK_FRAGS_PER_ALE / 2;
     }
 
 private:
@@ -140,7 +144,7 @@ KORA_BLEGAL::GROUPS KORA_BLEGAL::get_bump_candidates(const KORA_SLOTS& slots, co
     GROUPS groups;
     if (!rec.partner) {
         const bool is_ff = rec.atom->is_ff();
-        const int ff_frag = dev_is_zandor_group(m_design->get_internal_family_enum()) ? 2 : 1;
+        const int ff_frag = dev_is_zandor_group(m_design->get_internal_family_enum()) ? SECOND_FF : FIRST_FF;
         for (int slot = is_ff ? ff_frag : 0; slot < m_bles_per_lab; slot += m_frag_per_ale) {
             if (mode == BUMP_TWO) {
                 add_bump2(slots, slot, slot + m_half_ale, is_ff, groups);
@@ -199,7 +203,7 @@ void KORA_BLEGAL::add_bump2(const KORA_SLOTS& slots, int slot1, int slot2, bool 
 // The half ALE that a LUT with this output and its register would take: one group if they are packed.
 void KORA_BLEGAL::add_bump3(const KORA_SLOTS& slots, int lut_slot, CDB_ATOM_OTERM* lut_out,
                             GROUPS& groups) const {
-    int ff_slot = lut_slot + 1;
+    int ff_slot = lut_slot + FIRST_FF;
     if (lut_out) m_design->get_ff_lab_slots(lut_out, lut_slot, &ff_slot, nullptr);
     int lut_margin = 0, ff_margin = 0;
     CDB_ATOM_NODE* lut = get_bump(slots, lut_slot, /*is_ff=*/false, lut_margin);
@@ -238,31 +242,33 @@ bool KORA_BLEGAL::implement_slots(int lab, const KORA_SLOTS& slots, bool roll, b
     return true;
 }
 
+void KORA_BLEGAL::move_without_slot(CDB_ATOM_NODE* atom, int lab) {
+    KORA_AMU::Get()->move_to_lab(atom, lab, /*ale=*/-1, /*frag=*/-1);
+}
+
 // Occupants that are not wanted stay in the LAB without a slot.
 void KORA_BLEGAL::move_into_slots(int lab, const KORA_SLOTS& current, const KORA_SLOTS& wanted) {
-    KORA_AMU* amu = KORA_AMU::Get();
     for (int slot = 0; slot < m_bles_per_lab; ++slot) {
-        if (current[slot] && current[slot] != wanted[slot]) amu->move_to_lab(current[slot], lab, -1, -1);
+        if (current[slot] && current[slot] != wanted[slot]) move_without_slot(current[slot], lab);
     }
     for (int slot = 0; slot < m_bles_per_lab; ++slot) {
         if (!wanted[slot] || wanted[slot] == current[slot]) continue;
-        amu->move_to_lab(wanted[slot], lab, slot / m_frag_per_ale, slot % m_frag_per_ale);
+        KORA_AMU::Get()->move_to_lab(wanted[slot], lab, slot / m_frag_per_ale, slot % m_frag_per_ale);
     }
 }
 
 // The LUTs that are new or get another neighbour in their ALE, with which they share input pins.
 std::vector<CDB_ATOM_NODE*> KORA_BLEGAL::get_roll_vec(const KORA_SLOTS& current,
                                                       const KORA_SLOTS& wanted) const {
-    const auto get_sibling = [this](int slot) {
-        return slot % m_frag_per_ale == 0 ? slot + m_half_ale : slot - m_half_ale;
-    };
     std::vector<CDB_ATOM_NODE*> luts;
     for (int slot = 0; slot < m_bles_per_lab; slot += m_half_ale) {
         CDB_ATOM_NODE* lut = wanted[slot];
         if (!lut) continue;
         const int old_slot = int(std::ranges::find(current, lut) - current.begin());
         const bool is_new = old_slot == m_bles_per_lab;
-        if (is_new || current[get_sibling(old_slot)] != wanted[get_sibling(slot)]) luts.push_back(lut);
+        if (is_new ||
+            current[m_packer.get_sibling_lut_slot(old_slot)] != wanted[m_packer.get_sibling_lut_slot(slot)])
+            luts.push_back(lut);
     }
     return luts;
 }

@@ -84,8 +84,8 @@ std::vector<int> KORA_BLEGAL::get_target_labs(const KORA_ATOM_MARGIN& rec, CDB_A
 
 bool KORA_BLEGAL::move_to_target(int lab, const KORA_ATOM_MARGIN& rec, int depth) {
     KORA_TRIAL trial;
-    KORA_AMU::Get()->move_to_lab(rec.atom, lab, -1, -1);
-    if (rec.partner) KORA_AMU::Get()->move_to_lab(rec.partner, lab, -1, -1);
+    move_without_slot(rec.atom, lab);
+    if (rec.partner) move_without_slot(rec.partner, lab);
     if (!check_timing() || !bump_legalize_recur(lab, rec, depth, /*top=*/false)) return false;
     trial.keep();
     return true;
@@ -95,7 +95,8 @@ bool KORA_BLEGAL::move_to_target(int lab, const KORA_ATOM_MARGIN& rec, int depth
 bool KORA_BLEGAL::recover_orig_lab(int lab) {
     KORA_TRIAL trial;
     for (const KORA_BUMP_GROUP& group : get_bump_candidates2(m_lab_mgr->get_lab_slots(lab))) {
-        if (!move_one(group.as_record(), /*depth=*/1, "bump") || !m_design->check_legal(lab, 0)) continue;
+        if (!move_one(group.as_record(), /*depth=*/1, "bump") || !m_design->check_legal(lab, /*verbosity=*/0))
+            continue;
         trial.keep();
         return true;
     }
@@ -119,7 +120,7 @@ bool KORA_BLEGAL::improve_loc(CDB_ATOM_NODE* ff, int cur_lab, const TDC_WNS_MAP&
 
     KORA_TRIAL trial;
     for (const int lab : get_best_labs(eval, m_max_improve_loc)) {
-        KORA_AMU::Get()->move_to_lab(ff, lab, -1, -1);
+        move_without_slot(ff, lab);
         const int margin = get_margin(ff, map);
         if (margin <= cur_margin) continue;
         trial.go_back();
@@ -137,9 +138,10 @@ bool KORA_BLEGAL::improve_loc(CDB_ATOM_NODE* ff, int cur_lab, const TDC_WNS_MAP&
 bool KORA_BLEGAL::move_into_free_slot(int lab, CDB_ATOM_NODE* ff) {
     int old_ale = -1;
     const int old_lab = m_lab_mgr->get_atom_lab(ff, &old_ale, nullptr);
-    const bool must_stay_legal = old_ale != -1 && m_design->check_legal(old_lab, 0);
+    const bool must_stay_legal = old_ale != -1 && m_design->check_legal(old_lab, /*verbosity=*/0);
     KORA_TRIAL trial;
-    if (!try_pack(lab, ff) || (must_stay_legal && !m_design->check_legal(old_lab, 0))) return false;
+    if (!try_pack(lab, ff) || (must_stay_legal && !m_design->check_legal(old_lab, /*verbosity=*/0)))
+        return false;
     trial.keep();
     return true;
 }

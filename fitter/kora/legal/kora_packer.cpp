@@ -22,6 +22,7 @@ const int s_check_feasible = cfg_get_int_value("kora_packer_check_feasible", 1);
 const int s_a2c_lab_check = cfg_get_int_value("kora_packer_a2c_lab_check", 1);
 const int s_pr_lab_check = cfg_get_int_value("kora_packer_pr_lab_check", 0);
 
+constexpr int WHOLE_LAB = 1;         // for the last two; any other value means an ALE
 constexpr int FEASIBILITY_MODE = 4;  // of the checker
 
 // Does the test hold for an atom in every `step`-th slot?
@@ -47,8 +48,8 @@ KORA_PACKER::KORA_PACKER()
       m_allow_carry_repack(s_allow_carry_repack),
       m_allow_slm_repack(s_allow_slm_repack),
       m_check_feasible(s_check_feasible),
-      m_a2c_lab_check(s_a2c_lab_check),
-      m_pr_lab_check(s_pr_lab_check),
+      m_a2c_lab_check(s_a2c_lab_check == WHOLE_LAB),
+      m_pr_lab_check(s_pr_lab_check == WHOLE_LAB),
       m_use_repack(m_design->m_is_place_fixup ? 0 : s_use_repack),
       m_lut_max_data_ports(m_design->get_lut_max_data_ports()),
       m_bles_per_lab(m_lab_mgr->num_bles_per_lab()),
@@ -145,7 +146,7 @@ bool KORA_PACKER::check_feasible(const KORA_SLOTS& slots, CDB_ATOM_NODE* a1, CDB
 bool KORA_PACKER::try_slot(CDB_ATOM_NODE* atom, int slot, int remaining_index) {
     if (m_slots[slot] || ale_has_pr_lut(slot) || ale_has_a2c_port_map(slot)) return false;
     m_slots[slot] = atom;
-    const bool is_legal = check_legal(0);
+    const bool is_legal = check_legal(/*expected_count=*/0);
     m_slots[slot] = nullptr;
     if (is_legal) assign_slot(atom, slot, remaining_index);
     return is_legal;
@@ -212,9 +213,9 @@ KORA_SLOTS KORA_PACKER::get_ale_of(int slot) const {
 }
 
 bool KORA_PACKER::ale_has_pr_lut(int slot) const {
-    return m_pr_lab_check != 1 && has_pr_created_atom(get_ale_of(slot));
+    return !m_pr_lab_check && has_pr_created_atom(get_ale_of(slot));
 }
 
 bool KORA_PACKER::ale_has_a2c_port_map(int slot) const {
-    return m_a2c_lab_check != 1 && has_a2c_port_map(get_ale_of(slot));
+    return !m_a2c_lab_check && has_a2c_port_map(get_ale_of(slot));
 }

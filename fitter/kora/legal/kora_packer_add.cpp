@@ -24,8 +24,8 @@ bool has_other_load_in(int lab, CDB_ATOM_OTERM* driver, const CDB_ATOM_NODE* ff,
 bool KORA_PACKER::pack3(int lab, const KORA_SLOTS& slots, CDB_ATOM_NODE* a1, CDB_ATOM_NODE* a2,
                         KORA_SLOTS* out_slots, bool* too_many_lab_lines) {
     *too_many_lab_lines = false;
-    if (m_pr_lab_check == 1 && has_pr_created_atom(slots)) return false;
-    if (m_a2c_lab_check == 1 && has_a2c_port_map(slots)) return false;
+    if (m_pr_lab_check && has_pr_created_atom(slots)) return false;
+    if (m_a2c_lab_check && has_a2c_port_map(slots)) return false;
     if (!check_feasible(slots, a1, a2)) return false;
 
     CDB_ATOM_NODE* lut = nullptr;
@@ -129,11 +129,11 @@ bool KORA_PACKER::pack_ff_with_driver(CDB_ATOM_OTERM* driver_out, CDB_ATOM_NODE*
 
     KORA_TRIAL trial;
     KORA_AMU::Get()->add_atom_to_lab(ff, lab, slot / m_frag_per_ale, slot % m_frag_per_ale);
-    KORA_AMU::Get()->set_location(ff, -1, lut->get_x(), lut->get_y(), /*anno=*/false);
+    KORA_AMU::Get()->set_location(ff, /*lab=*/-1, lut->get_x(), lut->get_y(), /*anno=*/false);
     // A LAB with new atoms is legalised later; any other must bear one more signal from outside as it is.
     std::vector<CDB_ATOM_NODE*> new_atoms;
     m_lab_mgr->get_lab_new_atoms(ref_lab, new_atoms);
-    if (new_atoms.empty() && !m_design->check_legal(ref_lab, 0)) return false;
+    if (new_atoms.empty() && !m_design->check_legal(ref_lab, /*verbosity=*/0)) return false;
     trial.keep();
     return true;
 }

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int MAX_HALF_ALE_INPUTS = 5;  // a wider LUT has its ALE to itself
+constexpr int SMALL_LUT_INPUTS = 4;     // two of them can share an ALE without an input in common
 
 // The drivers of a LUT's data inputs, one for each input.
 std::vector<const CDB_ATOM_OTERM*> get_data_sources(const CDB_ATOM_NODE* lut, int num_ports) {
@@ -68,11 +69,13 @@ bool KORA_PACKER::is_anchored(CDB_ATOM_NODE* lut) const {
 // Gives `lut`, which may be null, the slot of a five-input LUT that can join another one in its ALE.
 bool KORA_PACKER::pack_ale_lut(int lab, CDB_ATOM_NODE* lut) {
     std::vector<int> lonely_slots;
-    find_lut5_small_sibling(m_slots, lonely_slots, 0);
+    find_lut5_small_sibling(m_slots, lonely_slots, /*max_small=*/0);
     const int inputs = count_inputs(lut);
     const bool needs_whole_ale = inputs > MAX_HALF_ALE_INPUTS;
+    const int max_sibling_inputs = inputs <= SMALL_LUT_INPUTS ? SMALL_LUT_INPUTS : SMALL_LUT_INPUTS - 1;
     for (const int lonely : lonely_slots) {
-        const int best = find_best_share_lut(m_slots, m_slots[lonely], inputs <= 4 ? 4 : 3, nullptr);
+        const int best =
+            find_best_share_lut(m_slots, m_slots[lonely], max_sibling_inputs, /*exclude=*/nullptr);
         if (best == -1 || (needs_whole_ale && is_anchored(m_slots[get_sibling_lut_slot(best)]))) continue;
         const KORA_SLOTS before = m_slots;
         CDB_ATOM_NODE* displaced = std::exchange(m_slots[best], lut);
@@ -90,9 +93,9 @@ void KORA_PACKER::find_lut5_small_sibling(const KORA_SLOTS& slots, std::vector<i
     for (int first = 0; first < m_bles_per_lab; first += m_frag_per_ale) {
         const int first_inputs = count_inputs(slots[first]);
         const int second_inputs = count_inputs(slots[first + m_half_ale]);
-        if (first_inputs == 5 && second_inputs <= max_small) {
+        if (first_inputs == MAX_HALF_ALE_INPUTS && second_inputs <= max_small) {
             out.push_back(first);
-        } else if (second_inputs == 5 && first_inputs <= max_small) {
+        } else if (second_inputs == MAX_HALF_ALE_INPUTS && first_inputs <= max_small) {
             out.push_back(first + m_half_ale);
         }
     }
@@ -102,8 +105,8 @@ void KORA_PACKER::find_lut5_small_sibling(const KORA_SLOTS& slots, std::vector<i
 int KORA_PACKER::find_best_share_lut(const KORA_SLOTS& slots, CDB_ATOM_NODE* lut5, int max_sibling_inputs,
                                      CDB_ATOM_NODE* exclude) const {
     const int inputs = count_inputs(lut5);
-    if (inputs != 4 && inputs != 5) return -1;
-    const int need = inputs == 5 ? 2 : 1;
+    if (inputs != SMALL_LUT_INPUTS && inputs != MAX_HALF_ALE_INPUTS) return -1;
+    const int need = inputs == MAX_HALF_ALE_INPUTS ? 2 : 1;  // inputs in common
     const std::vector<const CDB_ATOM_OTERM*> sources = get_data_sources(lut5, m_lut_max_data_ports);
     const auto is_shared = [&](const CDB_ATOM_OTERM* source) {
         return std::ranges::count(sources, source) != 0;
@@ -113,7 +116,9 @@ int KORA_PACKER::find_best_share_lut(const KORA_SLOTS& slots, CDB_ATOM_NODE* lut
     int best_count = m_lut_max_data_ports;
     for (int slot = 0; slot < int(slots.size()); ++slot) {
         CDB_ATOM_NODE* other = slots[slot];
-        if (other == lut5 || other == exclude || count_inputs(other) != 5 || is_anchored(other)) continue;
+        if (other == lut5 || other == exclude || count_inputs(other) != MAX_HALF_ALE_INPUTS ||
+            is_anchored(other))
+            continue;
         if (std::ranges::count_if(get_data_sources(other, m_lut_max_data_ports), is_shared) < need) continue;
         const int count = count_inputs(slots[get_sibling_lut_slot(slot)]);
         if (count <= max_sibling_inputs && count < best_count) best = slot;

@@ -16,6 +16,7 @@ namespace {
 
 constexpr int MODE_18X18_PLUS_36 = 4;
 constexpr int MODE_SYSTOLIC = 5;
+constexpr double PS_PER_MICROSECOND = 1e6;
 
 // How the refusal begins where moves and unpacking share a rule.
 constexpr const char* MOVE = "Move Rejected";
@@ -135,7 +136,7 @@ int get_shorter(int period, int other) {
 }
 
 double get_megahertz(int period) {
-    return period == 0 ? std::numeric_limits<double>::infinity() : 1e6 / period;
+    return period == 0 ? std::numeric_limits<double>::infinity() : PS_PER_MICROSECOND / period;
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ bool kora_msg_debug(const char* format, ...) {
 
 KORA_MSG::KORA_MSG(const char* name) : m_tag(std::string("KORA::") + name) {
     if (!MSG_D::debug_messages_enabled(m_tag.c_str())) return;
-    m_level = 4;
+    m_level = MSG_D_LEVEL_4;
     while (m_level >= 0 && !probe(m_tag.c_str(), m_level)) m_level--;
 }
 
@@ -56,5 +56,5 @@ bool KORA_MSG::vprintf(MSG_D_LEVEL level, const char* format, va_list args) {
 const char* KORA_MSG::get_pin_index_string(int index) {
     static constexpr const char* names[] = {"DATAA", "DATAB", "DATAC", "DATAD",
                                             "DATAE", "DATAF", "DATAG", "DATAH"};
-    return index >= 0 && index < 8 ? names[index] : "UNKNOW";
+    return index >= 0 && index < int(std::size(names)) ? names[index] : "UNKNOW";
 }

@@ -11,6 +11,7 @@
 #include "host/samples/atom_design.h"
 #include "host/simulate/atom_simulator.h"
 #include "tests/fitter/kora/support/kora_session.h"
+#include "tests/fitter/kora/support/print_point.h"
 
 // A design with one clock whose cells are put into LABs by hand, on a grid of 30 by 30. Columns 6, 14 and 22
 // have no LABs. Paths from and to pins are not timed.
@@ -68,8 +69,4 @@ inline CDB_ATOM_ITERM* data_input(const CDB_ATOM_NODE* cell) {
 
 inline CDB_ATOM_NODE* driver_of(const CDB_ATOM_NODE* cell) {
     return data_input(cell)->get_source(CDB_TRAVERSE::FLAT)->get_my_node();
-}
-
-inline std::ostream& operator<<(std::ostream& out, KORA_GRID_POINT point) {
-    return out << '[' << point.x << ',' << point.y << ']';
 }

@@ -13,11 +13,8 @@
 #include "host/simulate/atom_simulator.h"
 #include "tests/fitter/kora/support/debug_lines.h"
 #include "tests/fitter/kora/support/kora_session.h"
+#include "tests/fitter/kora/support/print_point.h"
 #include "tests/scratch_folder.h"
-
-inline std::ostream& operator<<(std::ostream& out, KORA_GRID_POINT point) {
-    return out << "(" << point.x << ", " << point.y << ")";
-}
 
 // For the passes that work on a whole design: builds one by hand on a grid of 60 by 60, runs a pass, and
 // judges the result. Files land in a scratch folder. A wire takes 300 ps, plus 40 a column and 50 a row.

@@ -41,9 +41,9 @@ struct RUN {
     std::string dump;
 };
 
-// Not every stage's "started" and "ended": the report says that better.
+// Not every stage's "started" and "ended": the report says that better. Timing reports come only on demand.
 void print_message(const MSG_SINK::ENTRY& message) {
-    if (message.type != MSG_POST_INFO || !message.tag.empty()) MSG_SINK::show(message);
+    if (message.type != MSG_POST_INFO || !message.identifier.starts_with("FITAPI_")) MSG_SINK::show(message);
 }
 
 // The placer's work alone.

@@ -43,43 +43,44 @@ struct KORA_UNIT::COMMAND {
     int flags = PLAIN;
 };
 
+// Each with its arguments. A NODE is one of the timing graph, such as "f|dataa".
 const KORA_UNIT::COMMAND* KORA_UNIT::find_command(const std::string& word) {
     static const COMMAND COMMANDS[] = {
-        {"run_dup", &KORA_UNIT::run_dup, NO_MARKER},
-        {"run_bdup", &KORA_UNIT::run_bdup, NO_MARKER},
+        {"run_dup", &KORA_UNIT::run_dup, NO_MARKER},    // [only_dup|only_move] [domain CLOCK]
+        {"run_bdup", &KORA_UNIT::run_bdup, NO_MARKER},  // [domain CLOCK]
         {"run_resyn", &KORA_UNIT::run_resyn, NO_MARKER},
-        {"run_rdup", &KORA_UNIT::run_rdup, NO_MARKER},
+        {"run_rdup", &KORA_UNIT::run_rdup, NO_MARKER},  // [only_dup|only_move]
         {"run_hfs_rdup", &KORA_UNIT::run_hfs_rdup},
-        {"run_khd_test", &KORA_UNIT::run_khd_test, NO_MARKER},
-        {"dup_one", &KORA_UNIT::dup_one, NO_MARKER | THEN_REPORT},
-        {"undup", &KORA_UNIT::undup, THEN_REPORT},
-        {"dup_undup", &KORA_UNIT::dup_undup},
+        {"run_khd_test", &KORA_UNIT::run_khd_test, NO_MARKER},      // dup|resyn|roll [all]
+        {"dup_one", &KORA_UNIT::dup_one, NO_MARKER | THEN_REPORT},  // ATOM [only_dup|only_move]
+        {"undup", &KORA_UNIT::undup, THEN_REPORT},                  // ATOM HEIR_OF_ITS_LOADS
+        {"dup_undup", &KORA_UNIT::dup_undup},                       // ATOM [COUNT]
         {"run_retime", &KORA_UNIT::run_retime},
-        {"tim_dup", &KORA_UNIT::dup_one, NO_MARKER},
-        {"tim_undup", &KORA_UNIT::undup},
-        {"tim_connect", &KORA_UNIT::connect},
-        {"tim_disconnect", &KORA_UNIT::disconnect},
-        {"resyn_one", &KORA_UNIT::resyn_one, NO_MARKER | THEN_REPORT},
-        {"roll_one", &KORA_UNIT::roll_one, NO_MARKER | THEN_REPORT},
-        {"reg_chain", &KORA_UNIT::reg_chain},
-        {"marker", &KORA_UNIT::marker},
-        {"check_legal_lab", &KORA_UNIT::check_legal_lab},
-        {"set_loc", &KORA_UNIT::set_loc},
+        {"tim_dup", &KORA_UNIT::dup_one, NO_MARKER},                    // as dup_one
+        {"tim_undup", &KORA_UNIT::undup},                               // as undup
+        {"tim_connect", &KORA_UNIT::connect},                           // OUTPUT_NODE INPUT_NODE
+        {"tim_disconnect", &KORA_UNIT::disconnect},                     // INPUT_NODE
+        {"resyn_one", &KORA_UNIT::resyn_one, NO_MARKER | THEN_REPORT},  // ATOM [area]
+        {"roll_one", &KORA_UNIT::roll_one, NO_MARKER | THEN_REPORT},    // ATOM
+        {"reg_chain", &KORA_UNIT::reg_chain},                           // REGISTER [COUNT]
+        {"marker", &KORA_UNIT::marker},                                 // get|goto|free
+        {"check_legal_lab", &KORA_UNIT::check_legal_lab},               // LAB
+        {"set_loc", &KORA_UNIT::set_loc},                               // X Y ATOM
         {"assign_gid", &KORA_UNIT::assign_gid},
-        {"anno_ff", &KORA_UNIT::anno_ff},
-        {"create_lab_database", &KORA_UNIT::create_lab_database},
-        {"add_atom_to_lab", &KORA_UNIT::add_atom_to_lab},
-        {"add_atom_to_lab_loc", &KORA_UNIT::add_atom_to_lab_loc},
+        {"anno_ff", &KORA_UNIT::anno_ff},                          // DELAY NODE
+        {"create_lab_database", &KORA_UNIT::create_lab_database},  // COUNT
+        {"add_atom_to_lab", &KORA_UNIT::add_atom_to_lab},          // ATOM LAB [ALE FRAGMENT]
+        {"add_atom_to_lab_loc", &KORA_UNIT::add_atom_to_lab_loc},  // ATOM X Y [ALE FRAGMENT]
         {"load_clusters", &KORA_UNIT::load_clusters},
-        {"load_fdi", &KORA_UNIT::load_fdi},
+        {"load_fdi", &KORA_UNIT::load_fdi},  // FILE of X1 Y1 X2 Y2 DELAY
         {"dump_locs", &KORA_UNIT::dump_locs},
-        {"load_locs", &KORA_UNIT::load_locs},
-        {"set_lutmask", &KORA_UNIT::set_lutmask},
+        {"load_locs", &KORA_UNIT::load_locs},      // FILE of X Y ATOM
+        {"set_lutmask", &KORA_UNIT::set_lutmask},  // MASK ATOM
         {"show_graph", &KORA_UNIT::show_graph},
         {"dump_labs", &KORA_UNIT::dump_labs},
         {"pre_report", &KORA_UNIT::pre_report},
         {"post_report", &KORA_UNIT::post_report},
-        {"annotate_ic_delays", &KORA_UNIT::annotate_ic_delays},
+        {"annotate_ic_delays", &KORA_UNIT::annotate_ic_delays},  // ATOM
         {"report_timing", &KORA_UNIT::run_sta_tcl_cmd},
         {"check_ble_placement", &KORA_UNIT::check_ble_placement_cmd},
     };

@@ -78,7 +78,7 @@ void CDB_ATOM_OTERM::get_wysiwyg_port_name(std::string& out) const {
 
 bool CDB_ATOM_OTERM::has_fanout_greater_than(int count, CDB_TRAVERSE mode) const {
     if (mode == CDB_TRAVERSE::LOCAL) return m_loads > count;
-    return count < 0 || count_flat_loads(count + 1) > count;
+    return count < 0 || (count < INT_MAX && count_flat_loads(count + 1) > count);
 }
 
 bool CDB_ATOM_OTERM::has_fanout_exactly(int count) const {

@@ -135,7 +135,7 @@ KORA_ANNO::KORA_ANNO(KORA_STRATEGY_TYPE stage)
 KORA_ANNO::~KORA_ANNO() = default;
 
 void KORA_ANNO::init_talvi_timing_model() {
-    m_talvi_lut_input = cfg_get_int_value("kora_talvi_lut_input", -1);
+    m_talvi_lut_input = std::min(cfg_get_int_value("kora_talvi_lut_input", -1), DB_DATAH - DB_DATAA);
     kora_require(!m_timing_model, "!m_timing_model");
     m_timing_model = std::make_unique<CSU_TABLE_TIMING_MODEL<CSU_ATOM_NETLIST_TYPES>>();
     const int device = DMGR_UTILITY::get_current_device()->get_basic_info()->get_device_enum();

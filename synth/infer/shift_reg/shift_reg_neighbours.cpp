@@ -1,5 +1,8 @@
 #include "synth/infer/shift_reg/shift_reg_neighbours.h"
 
+#include <algorithm>
+#include <climits>
+
 #include "host/common/gen.h"
 #include "host/gates/cdb_sgate_wysiwyg.h"
 #include "synth/infer/infer_report.h"
@@ -66,7 +69,7 @@ bool any_load(const CDB_SGATE_OTERM* q, TEST test) {
 }  // namespace
 
 int SHIFT_REG_NEIGHBOURS::get_preserved_depth(int extra_registers) const {
-    return 2 + (m_settings.leave_out_registers ? extra_registers : 0);
+    return 2 + (m_settings.leave_out_registers ? std::min(extra_registers, INT_MAX - 2) : 0);
 }
 
 bool SHIFT_REG_NEIGHBOURS::check_dff_input_source(const CDB_SGATE_NODE* dff, int level) const {

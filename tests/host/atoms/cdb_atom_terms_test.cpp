@@ -117,6 +117,7 @@ TEST(CDB_ATOM_TERMS, loads_and_drivers_through_hierarchy) {
     EXPECT_FALSE(out->has_fanout_exactly(5) || out->has_fanout_exactly(7));
     EXPECT_TRUE(out->has_fanout_greater_than(5, FLAT));
     EXPECT_FALSE(out->has_fanout_greater_than(6, FLAT));
+    EXPECT_FALSE(out->has_fanout_greater_than(INT_MAX, FLAT));  // a user's "no limit"
 
     // Outwards: a driver in `inner` and a load outside of both boxes.
     CDB_ATOM_NODE* deep2 = n.make(CDB_ATOM_TYPE_LCELL, "deep2", inner_list);

@@ -50,6 +50,24 @@ TEST(FIT, the_users_file_overrides_the_flow_and_its_misspelt_names_are_told) {
                 testing::EndsWith(".\nWarning: nothing read the setting 'kora_regpak': is it misspelt?\n"));
 }
 
+TEST(FIT, shows_the_timing_reports_that_a_script_asks_for) {
+    const SCRATCH_FOLDER folder;
+    std::ofstream(folder / "script") << "report_timing\n";
+    const PROGRAM_RESULT result =
+        run_program("fit", "--size 100", "kora_run_unit_script = " + folder / "script");
+    EXPECT_THAT(result.output, HasSubstr("report_timing: worst path from clock"));
+    EXPECT_THAT(run_program("fit", "--size 100").output, testing::Not(HasSubstr("Info")));
+}
+
+// Under the sanitizers an overflow ends the run.
+TEST(FIT, takes_the_largest_number_for_a_setting) {
+    std::string settings;
+    for (const std::string name : {"kora_talvi_lut_input", "kora_rdup_max_fanout"})
+        settings += name + " = 2147483647\n";
+    const PROGRAM_RESULT result = run_program("fit", "--size 120", settings + "kora_run_pre_apl_retime = on");
+    EXPECT_EQ(result.exit_code, 0) << result.output;
+}
+
 TEST(FIT, says_when_its_engine_is_missing) {
     const PROGRAM_RESULT result = run_program_without_engine("fit");
     EXPECT_EQ(result.exit_code, 1);

@@ -25,6 +25,13 @@ TEST_P(MAP_FAMILY, lists_memories_and_refusals_and_makes_the_same_netlist_every_
     EXPECT_TRUE(folder.read("first") == folder.read("second"));
 }
 
+// Under the sanitizers an overflow ends the run.
+TEST(MAP, takes_the_largest_number_for_a_setting) {
+    const PROGRAM_RESULT result = run_program("map", "--size 1000 --seed 61 --family zandor",
+                                              "infer_shift_reg_extra_input_regs = 2147483647");
+    EXPECT_EQ(result.exit_code, 0) << result.output;
+}
+
 TEST(MAP, says_when_its_engine_is_missing) {
     const PROGRAM_RESULT result = run_program_without_engine("map");
     EXPECT_EQ(result.exit_code, 1);

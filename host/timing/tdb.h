@@ -297,6 +297,10 @@ public:
     // Calls call(TDB_NODE&) for every node, by id. After long runs most slots are free: this skips them.
     template <class CALL>
     void for_each_node(const CALL& call) const;
+    template <class CALL>
+    void for_each_cell(const CALL& call) const {  // call(const TDB_NETLIST_CELL&), by atom id
+        m_cells.for_each(call);
+    }
 
     // Null when there is none.
     TDB_NETLIST_CELL* get_cell_from_atom_node_id(unsigned atom_id) const;

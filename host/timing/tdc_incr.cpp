@@ -1,3 +1,4 @@
+#include <memory_resource>
 #include <unordered_set>
 
 #include "host/atoms/cdb_atom_netlist.h"
@@ -127,8 +128,10 @@ std::vector<std::pair<int, TDB_NODE*>> TDC_INCR_ENGINE::find_critical_nodes(
             waiting.push_back(node);
         }
     }
-    std::vector<std::pair<int, TDB_NODE*>> found;
-    std::unordered_set<unsigned> seen;
+    std::ranges::sort(waiting);  // close ids are close in memory
+    std::vector<std::pair<int, unsigned>> found;
+    std::pmr::monotonic_buffer_resource memory;
+    std::pmr::unordered_set<unsigned> seen(&memory);
     while (!waiting.empty()) {
         TDB_NODE* node = m_graph.get_node(waiting.back());
         waiting.pop_back();
@@ -140,15 +143,16 @@ std::vector<std::pair<int, TDB_NODE*>> TDC_INCR_ENGINE::find_critical_nodes(
             answer = std::min(answer, tdc_clamp(std::int64_t(slack) - limit->second.base));
         });
         if (answer == INT_MAX) continue;
-        found.push_back({answer, node});
+        found.push_back({answer, node->get_id()});
         for (TDB_EDGE_ITER i = node->begin_fanin(); i; ++i) {
             if (!(*i)->is_at_keeper()) waiting.push_back((*i)->get_src_node_id());
         }
     }
-    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
-        return a.first != b.first ? a.first < b.first : a.second->get_id() < b.second->get_id();
-    });
-    return found;
+    std::ranges::sort(found);
+    std::vector<std::pair<int, TDB_NODE*>> nodes;
+    nodes.reserve(found.size());
+    for (const auto& [answer, id] : found) nodes.push_back({answer, m_graph.get_node(id)});
+    return nodes;
 }
 
 void TDC_INCR_ENGINE::get_min_margin_nodes(std::vector<TDB_NODE*>& out, TDC_INCR_WNS_DOMAIN* pair,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <span>
 #include <thread>
 #include <unordered_map>
 #include <unordered_set>
@@ -32,14 +33,15 @@ public:
 
     // Calls call(node) for all nodes, level by level from the lowest or from the highest. The nodes of
     // a level are shared out to threads, each with its own copy of call. Not after new edges, until a
-    // rebuild: see can_sweep.
-    template <class CALL>
-    void sweep(bool from_highest, const CALL& call) const;
+    // rebuild: see can_sweep. announce(nodes) hears of each few nodes just before their turn.
+    template <class ANNOUNCE, class CALL>
+    void sweep(bool from_highest, const ANNOUNCE& announce, const CALL& call) const;
     bool can_sweep() const { return !m_order.empty(); }
 
 private:
     static constexpr std::size_t MIN_NODES_TO_SHARE = 100000;  // in one level
     static constexpr std::size_t SHARE = 2000;                 // nodes that a thread takes at a time
+    static constexpr std::size_t BATCH = 32;                   // nodes announced at a time
 
     // Places in the order that hold one large level, to be shared, or small ones in a row, for one thread.
     struct SECTION {
@@ -78,8 +80,8 @@ private:
     std::unordered_set<unsigned> m_left_out;           // edges
 };
 
-template <class CALL>
-void TDC_LEVELS::sweep(bool from_highest, const CALL& call) const {
+template <class ANNOUNCE, class CALL>
+void TDC_LEVELS::sweep(bool from_highest, const ANNOUNCE& announce, const CALL& call) const {
     // A section begins when all of the one before is done. Nobody waits for a thread that has no share.
     struct PROGRESS {
         std::atomic<std::size_t> taken = 0;
@@ -95,8 +97,12 @@ void TDC_LEVELS::sweep(bool from_highest, const CALL& call) const {
             PROGRESS& now = progress[step];
             for (std::size_t first; (first = now.taken.fetch_add(share)) < size;) {
                 const std::size_t last = std::min(first + share, size);
-                for (std::size_t i = first; i < last; ++i) {
-                    own_call(m_order[from_highest ? section.end - 1 - i : section.begin + i]);
+                for (std::size_t at = first; at < last; at += BATCH) {
+                    const std::size_t count = std::min(BATCH, last - at);
+                    const std::span nodes(
+                        &m_order[from_highest ? section.end - at - count : section.begin + at], count);
+                    announce(nodes);
+                    for (std::size_t i = 0; i < count; ++i) own_call(nodes[from_highest ? count - 1 - i : i]);
                 }
                 if (now.done.fetch_add(last - first) + last - first == size) now.done.notify_all();
             }

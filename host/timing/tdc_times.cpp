@@ -83,7 +83,13 @@ void TDC_TIMES::compute_all(bool is_order_good) {
     });
     spread_clocks();
 
-    m_levels.sweep(true, [this, times = TDC_GATHERED()](unsigned id) mutable {
+    const auto prefetch_loads = [this](std::span<const unsigned> nodes) {
+        prefetch(nodes, /*backward=*/true);
+    };
+    const auto prefetch_sources = [this](std::span<const unsigned> nodes) {
+        prefetch(nodes, /*backward=*/false);
+    };
+    m_levels.sweep(true, prefetch_loads, [this, times = TDC_GATHERED()](unsigned id) mutable {
         const TDB_NODE& node = *m_graph.get_node(id);
         if (node.is_keeper()) return;
         RECORD& record = m_records[id];
@@ -92,7 +98,7 @@ void TDC_TIMES::compute_all(bool is_order_good) {
         if (record.is_in_clock_network()) times.clear();
         store(record.tail, times.get());
     });
-    m_levels.sweep(false, [this, times = TDC_GATHERED()](unsigned id) mutable {
+    m_levels.sweep(false, prefetch_sources, [this, times = TDC_GATHERED()](unsigned id) mutable {
         const TDB_NODE& node = *m_graph.get_node(id);
         if (node.is_keeper()) return;
         RECORD& record = m_records[id];
@@ -102,6 +108,31 @@ void TDC_TIMES::compute_all(bool is_order_good) {
     });
     settle_touched();
     m_needs_full_update = false;
+}
+
+// A sweep over a large graph mostly waits for memory: for a node, then its edge, then the other end. Asked
+// for step by step for many nodes, the waits overlap.
+void TDC_TIMES::prefetch(std::span<const unsigned> nodes, bool backward) const {
+    const auto get_edges = [&](unsigned id) {
+        const TDB_NODE& node = *m_graph.get_node(id);
+        return backward ? node.begin_fanout() : node.begin_fanin();
+    };
+    for (const unsigned id : nodes) {
+        __builtin_prefetch(&m_graph.get_level(id));
+        __builtin_prefetch(&m_records[id]);
+    }
+    for (const unsigned id : nodes) {
+        if (const TDB_EDGE_ITER first = get_edges(id)) {
+            __builtin_prefetch(*first);
+            __builtin_prefetch(*first + 1);  // an edge is longer than a cache line
+        }
+    }
+    for (const unsigned id : nodes) {
+        const TDB_EDGE_ITER first = get_edges(id);
+        if (!first) continue;
+        const unsigned other = backward ? (*first)->get_dst_node_id() : (*first)->get_src_node_id();
+        if (other != TDB_NO_ID) __builtin_prefetch(&m_records[other]);
+    }
 }
 
 void TDC_TIMES::forget_deleted(const TDB_NETLIST::CHANGES& changes) {

@@ -124,6 +124,7 @@ private:
 
     // Full update
     void compute_all(bool is_order_good);
+    void prefetch(std::span<const unsigned> nodes, bool backward) const;
     void forget_deleted(const TDB_NETLIST::CHANGES& changes);
     void spread_clocks();
 

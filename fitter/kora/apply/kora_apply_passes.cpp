@@ -142,6 +142,8 @@ bool KORA_APPLY::sweep_sources(int crit_range) {
     bool changed = false;
     for (const CANDIDATE& source : m_cands) {
         if (!source.oterm()) continue;
+        // Spares the look at its loads, none of which has less slack.
+        if (m_tns_only_neg && m_tdb->get_real_wns_sum(source.oterm(), /*update=*/true) == 0) continue;
         CDB_ATOM_ITERM* iterm = m_tdb->get_critical_iterm(source.oterm(), nullptr, m_wns_map);
         if (!is_worth_work(iterm, crit_range)) continue;
         visit_driver(source.oterm(), iterm);

@@ -1,4 +1,5 @@
 // Slacks, margins and clock domains.
+#include <algorithm>
 #include <climits>
 
 #include "fitter/kora/design/kora_tracer.h"
@@ -248,18 +249,13 @@ bool KORA_TDB_API::has_domain(TDB_NODE* node, TDC_INCR_WNS_DOMAIN* domain, bool 
 
 bool KORA_TDB_API::ff_in_domain(CDB_ATOM_NODE* ff, TDC_INCR_WNS_DOMAIN* domain, bool update) const {
     if (!ff || !ff->is_ff()) return false;
-    CDB_ATOM_OTERM* reg_out = ff->get_output_term_by_type(DB_REG_OUT, 0);
-    TDB_NODE* out_node = reg_out ? get_tdb_node_from_oterm(reg_out) : nullptr;
-    if (!out_node) return false;
-    if (has_domain(out_node, domain, update)) return true;
+    // The cell alone is read: retiming asks this of every register, for each of its passes.
     const TDB_NETLIST_CELL* cell = m_tdb_netlist->get_cell_from_atom_node_id(ff->get_id());
-    kora_require(cell, "cell != nullptr");
-    for (int i = 0; i < cell->get_input_count(); ++i) {
-        TDB_NODE* node = m_tdb_netlist->get_node(cell->get_node_ids()[i]);
-        const CDB_ATOM_ITERM* iterm = node ? node->get_iterm() : nullptr;
-        if (iterm && iterm->get_any_usage_as() != DB_CLOCK && has_domain(node, domain, update)) return true;
-    }
-    return false;
+    if (!cell || cell->get_output_count() == 0) return false;
+    return std::ranges::any_of(cell->get_node_ids(), [&](unsigned id) {
+        TDB_NODE* node = m_tdb_netlist->get_node(id);
+        return node && !node->is_keeper() && !node->is_clock_input() && has_domain(node, domain, update);
+    });
 }
 
 bool KORA_TDB_API::nodes_are_part_of_same_subdomain(CDB_ATOM_OTERM* a, CDB_ATOM_OTERM* b) const {

@@ -55,6 +55,7 @@ public:
     bool m_is_modified = true;  // it was rewired since that was decided
     bool m_is_expired = false;  // it was deleted
     bool m_cost_computed = false;
+    unsigned m_last_walk = 0;  // of the ranking, that took it from a waiting list; 0: none
     // Ids of the tables on its most critical paths, once the queue has asked, until costs are computed anew.
     // Registers that can't move gather at the top of the ranking, and are looked at after every move.
     std::optional<std::vector<unsigned>> m_critical_luts;

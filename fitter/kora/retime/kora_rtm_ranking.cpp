@@ -129,7 +129,7 @@ KORA_RTM_FLOP* KORA_RTM_RANKING::Next() {
     KORA_RTM_FLOP* flop = Peek();
     if (!flop) return nullptr;
     ++m_walk->cursor;
-    m_walk->admitted.erase(flop);
+    if (!m_walk->admitted.empty() && m_walk->admitted.top() == flop) m_walk->admitted.pop();
     for (auto& group : m_walk->groups) {
         if (!group.empty() && group.front() == flop) group.advance(1);
     }
@@ -138,6 +138,7 @@ KORA_RTM_FLOP* KORA_RTM_RANKING::Next() {
 
 void KORA_RTM_RANKING::BeginWalk() {
     m_walk.emplace(WALK{});
+    ++m_walk_count;
     for (const auto& [pair, group] : m_groups) m_walk->groups.emplace_back(group.begin(), group.end());
     for (const auto& [pair, list] : m_waiting) m_walk->waiting.push_back({pair, {list.begin(), list.end()}});
 }
@@ -146,7 +147,7 @@ void KORA_RTM_RANKING::BeginWalk() {
 KORA_RTM_FLOP* KORA_RTM_RANKING::Peek() {
     if (!m_walk) BeginWalk();
     if (m_walk->cursor >= m_queue_size) return nullptr;
-    KORA_RTM_FLOP* best = m_walk->admitted.empty() ? nullptr : *m_walk->admitted.begin();
+    KORA_RTM_FLOP* best = m_walk->admitted.empty() ? nullptr : m_walk->admitted.top();
     for (const auto& group : m_walk->groups) {
         if (!group.empty() && (!best || *group.front() < *best)) best = group.front();
     }
@@ -155,10 +156,10 @@ KORA_RTM_FLOP* KORA_RTM_RANKING::Peek() {
         for (; !list.empty(); list.advance(1)) {
             const auto& [key, flop] = list.front();
             if (best && std::int64_t(key.first) - *worst_slack > best->margin()) break;
-            if (!m_walk->measured.insert(flop->m_id).second) continue;
+            if (std::exchange(flop->m_last_walk, m_walk_count) == m_walk_count) continue;
             flop->Follow(m_context.wns);
             if (!m_context.IsUneven(flop->imbalance())) continue;
-            m_walk->admitted.insert(flop);
+            m_walk->admitted.push(flop);
             if (!best || *flop < *best) best = flop;
         }
     }

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <optional>
+#include <queue>
 #include <ranges>
 #include <set>
 #include <vector>
@@ -32,12 +33,15 @@ private:
     using GROUP = std::set<KORA_RTM_FLOP*, KORA_RTM_FLOP_PTR_LT>;
     using WAITING = std::map<std::pair<int, unsigned>, KORA_RTM_FLOP*>;  // by slack and id
 
+    struct RANKS_AFTER {
+        bool operator()(const KORA_RTM_FLOP* a, const KORA_RTM_FLOP* b) const { return *b < *a; }
+    };
+
     // What is left of the groups and waiting lists, and the mixed records that have come out of those.
     struct WALK {
         std::vector<std::ranges::subrange<GROUP::const_iterator>> groups;
         std::vector<std::pair<const int*, std::ranges::subrange<WAITING::const_iterator>>> waiting;
-        GROUP admitted;
-        std::set<unsigned> measured;
+        std::priority_queue<KORA_RTM_FLOP*, FLOPS, RANKS_AFTER> admitted;
         size_t cursor = 0;  // registers walked
     };
 
@@ -58,5 +62,6 @@ private:
     std::map<unsigned, KORA_RTM_FLOP::PAIR_SLACKS> m_waits_at;  // by id
 
     std::optional<WALK> m_walk;  // none before the first step, and after any change
+    unsigned m_walk_count = 0;
     size_t m_queue_size = SIZE_MAX;
 };

@@ -2,6 +2,34 @@
 
 #include <algorithm>
 
+namespace {
+
+KORA_RTM_ATOMS GetRegisters(const KORA_RTM_CONTEXT& context) {
+    KORA_RTM_ATOMS atoms;
+    for (CDB_ATOM_NODE* atom : context.design->m_atom_netlist->nodes(CDB_TRAVERSE::LOCAL)) {
+        if (atom->is_ff()) atoms.push_back(atom);
+    }
+    return atoms;
+}
+
+// Each pair of clocks has many passes, and the timing cells are walked much faster than the atoms.
+KORA_RTM_ATOMS GetRegistersIn(const KORA_RTM_CONTEXT& context, TDC_INCR_WNS_DOMAIN domain) {
+    KORA_TDB_API* timing = context.tdb_api;
+    timing->increm_update_timing();
+    KORA_RTM_ATOMS atoms;
+    timing->m_tdb_netlist->for_each_cell([&](const TDB_NETLIST_CELL& cell) {
+        if (cell.get_kind() == TDB_NETLIST_CELL::REGISTER) atoms.push_back(cell.get_atom());
+    });
+    context.ForEachInParallel(atoms.size(), [&](size_t i) {
+        const bool is_in_box = atoms[i]->get_parent_netlist() != context.design->m_atom_netlist;
+        if (is_in_box || !timing->ff_in_domain(atoms[i], &domain, /*update=*/false)) atoms[i] = nullptr;
+    });
+    std::erase(atoms, nullptr);
+    return atoms;
+}
+
+}  // namespace
+
 KORA_RTM_REGISTRY::KORA_RTM_REGISTRY(KORA_RTM_CONTEXT& context) : m_context(context) {
     attach_or_detach_observers(true);
 }
@@ -16,20 +44,10 @@ void KORA_RTM_REGISTRY::attach_or_detach_observers(bool attach) {
 }
 
 void KORA_RTM_REGISTRY::CollectFlops() {
-    KORA_RTM_ATOMS atoms;
-    for (CDB_ATOM_NODE* atom : m_context.design->m_atom_netlist->nodes(CDB_TRAVERSE::LOCAL)) {
-        if (atom->is_ff()) atoms.push_back(atom);
-    }
-    TDC_INCR_WNS_DOMAIN domain = m_context.algorithm.domain();
-    if (domain.is_valid()) {
-        m_context.tdb_api->increm_update_timing();
-        m_context.ForEachInParallel(atoms.size(), [&](size_t i) {
-            if (!m_context.tdb_api->ff_in_domain(atoms[i], &domain, /*update=*/false)) atoms[i] = nullptr;
-        });
-        std::erase(atoms, nullptr);
-    }
-    m_flop_map.reserve(atoms.size());
-    for (CDB_ATOM_NODE* atom : atoms) CreateFlop(atom);
+    const TDC_INCR_WNS_DOMAIN domain = m_context.algorithm.domain();
+    for (CDB_ATOM_NODE* atom :
+         domain.is_valid() ? GetRegistersIn(m_context, domain) : GetRegisters(m_context))
+        CreateFlop(atom);
     kora_rtm_printf(MSG_D_LEVEL_1, "Collected %d retime-able flops.", int(size()));
 }
 
@@ -42,19 +60,23 @@ KORA_RTM_FLOP* KORA_RTM_REGISTRY::CreateFlop(CDB_ATOM_NODE* atom) {
     }
     const unsigned slot = m_free_slots.back();
     m_free_slots.pop_back();
-    m_flop_map[atom] = slot;
+    m_flop_map.make(atom->get_id()) = slot;
     m_flop_table[slot] = std::move(flop);
     return m_flop_table[slot].get();
 }
 
+KORA_RTM_FLOP* KORA_RTM_REGISTRY::FindRecord(const CDB_ATOM_NODE* atom) const {
+    const unsigned* slot = m_flop_map.find(atom->get_id());
+    return slot ? m_flop_table[*slot].get() : nullptr;
+}
+
 KORA_RTM_FLOP* KORA_RTM_REGISTRY::GetFlop(const CDB_ATOM_NODE* atom) const {
-    const auto found = atom->is_ff() ? m_flop_map.find(atom) : m_flop_map.end();
-    KORA_RTM_FLOP* flop = found == m_flop_map.end() ? nullptr : m_flop_table[found->second].get();
+    KORA_RTM_FLOP* flop = FindRecord(atom);
     return flop && flop->m_is_valid ? flop : nullptr;
 }
 
 KORA_RTM_FLOP* KORA_RTM_REGISTRY::GetOrCreateFlop(CDB_ATOM_NODE* atom) {
-    return m_flop_map.contains(atom) ? GetFlop(atom) : CreateFlop(atom);
+    return FindRecord(atom) ? GetFlop(atom) : CreateFlop(atom);
 }
 
 std::vector<KORA_RTM_FLOP*> KORA_RTM_REGISTRY::GetFlops() const {
@@ -72,8 +94,7 @@ void KORA_RTM_REGISTRY::NoteModified(KORA_RTM_FLOP* flop) {
 }
 
 KORA_RTM_FLOP* KORA_RTM_REGISTRY::RefreshFlop(CDB_ATOM_NODE* atom) {
-    const auto found = m_flop_map.find(atom);
-    if (found != m_flop_map.end()) m_flop_table[found->second]->Refresh();
+    if (KORA_RTM_FLOP* flop = FindRecord(atom)) flop->Refresh();
     return GetOrCreateFlop(atom);
 }
 
@@ -117,10 +138,11 @@ void KORA_RTM_REGISTRY::delete_atom_callback(CDB_ATOM_NODE* atom) {
     if (!atom->is_ff()) return;
     --m_context.counters.flops_added;
     m_changed_atoms.erase(atom);
-    const auto entry = m_flop_map.extract(atom);
-    if (!entry) return;
-    KORA_RTM_FLOP* flop = m_retired_flops.emplace_back(std::move(m_flop_table[entry.mapped()])).get();
-    m_free_slots.push_back(entry.mapped());
+    const unsigned* slot = m_flop_map.find(atom->get_id());
+    if (!slot) return;
+    KORA_RTM_FLOP* flop = m_retired_flops.emplace_back(std::move(m_flop_table[*slot])).get();
+    m_free_slots.push_back(*slot);
+    m_flop_map.erase(atom->get_id());
     if (m_on_expiry) m_on_expiry(flop);
     flop->m_is_expired = true;
 }

@@ -8,6 +8,7 @@
 
 #include "fitter/kora/retime/kora_rtm_context.h"
 #include "fitter/kora/retime/kora_rtm_flop.h"
+#include "ktl/ktl_id_table.h"
 
 // Owns the records of a pass's registers and keeps them in step with the netlist; counts the atoms that
 // come and go. A record expires with its atom, and can still be asked so until the next sweep.
@@ -24,7 +25,7 @@ public:
     KORA_RTM_FLOP* GetFlop(const CDB_ATOM_NODE* atom) const;
     KORA_RTM_FLOP* GetOrCreateFlop(CDB_ATOM_NODE* atom);
     std::vector<KORA_RTM_FLOP*> GetFlops() const;  // all valid ones
-    size_t size() const { return m_flop_map.size(); }
+    size_t size() const { return m_flop_table.size() - m_free_slots.size(); }
 
     // Registers that were created or rewired. Their records are refreshed between two moves.
     void NoteModified(KORA_RTM_FLOP* flop);
@@ -43,13 +44,14 @@ public:
     std::function<void(KORA_RTM_FLOP*)> m_on_expiry;  // may be empty
 
 private:
+    KORA_RTM_FLOP* FindRecord(const CDB_ATOM_NODE* atom) const;  // valid or not
     KORA_RTM_FLOP* CreateFlop(CDB_ATOM_NODE* atom);
     void attach_or_detach_observers(bool attach);
 
     KORA_RTM_CONTEXT& m_context;
     std::vector<std::unique_ptr<KORA_RTM_FLOP>> m_flop_table;  // null at the free slots
     std::vector<unsigned> m_free_slots;
-    std::unordered_map<const CDB_ATOM_NODE*, unsigned> m_flop_map;  // the slot of each live record
+    KTL_ID_TABLE<unsigned> m_flop_map;  // the slot of each live record, by atom id
     std::vector<std::unique_ptr<KORA_RTM_FLOP>> m_retired_flops;
     ATOM_SET m_changed_atoms;
 

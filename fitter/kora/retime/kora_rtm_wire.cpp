@@ -27,6 +27,7 @@ void KORA_RTM_WIRE::MoveFlopLocation(const KORA_RTM_FLOP& flop) {
 }
 
 bool KORA_RTM_WIRE::FlopMoveForward(const KORA_RTM_FLOP& flop, std::int64_t budget, POINT from) {
+    if (!HasFarLoad(flop, from)) return false;  // the common case, and told without timing
     const int margin_diff = m_context.settings.wire_margin_diff;
     KORA_RTM_ITERMS near_critical;
     CDB_ATOM_ITERM* critical_load = nullptr;
@@ -68,6 +69,13 @@ bool KORA_RTM_WIRE::FlopMoveBackward(const KORA_RTM_FLOP& flop, std::int64_t bud
         return false;
     }
     return to != from && PutAt(flop.m_atom, to);
+}
+
+bool KORA_RTM_WIRE::HasFarLoad(const KORA_RTM_FLOP& flop, POINT from) const {
+    return std::ranges::any_of(flop.m_q->fanout(CDB_TRAVERSE::LOCAL), [&](const CDB_ATOM_ITERM* load) {
+        const std::optional<POINT> point = kora_get_placement(load->get_my_node());
+        return point && !IsNear(*point, from);
+    });
 }
 
 bool KORA_RTM_WIRE::PutAt(CDB_ATOM_NODE* ff, POINT point) const {

@@ -19,6 +19,7 @@ private:
     bool FlopMoveForward(const KORA_RTM_FLOP& flop, std::int64_t budget, POINT from);
     bool FlopMoveBackward(const KORA_RTM_FLOP& flop, std::int64_t budget, POINT from);
 
+    bool HasFarLoad(const KORA_RTM_FLOP& flop, POINT from) const;
     bool PutAt(CDB_ATOM_NODE* ff, POINT point) const;
     static POINT Approach(POINT from, POINT to, int delay, std::int64_t budget);
     bool IsNear(POINT a, POINT b) const { return a.distance_to(b) <= m_context.settings.wire_distance; }

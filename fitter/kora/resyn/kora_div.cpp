@@ -25,7 +25,8 @@ KORA_DIV::KORA_DIV(BDD_KBDD_MGR* bdd_mgr)
       m_cache(1) {}
 
 std::uint16_t& KORA_DIV::div_cover_cache_find(const BDD_KBDD& lower, const BDD_KBDD& upper) {
-    return m_slots[(97u * lower.node_number() ^ upper.node_number()) % CACHE_SLOTS];
+    constexpr unsigned SCATTER = 97;  // a prime, as the number of slots
+    return m_slots[(SCATTER * lower.node_number() ^ upper.node_number()) % CACHE_SLOTS];
 }
 
 KORA_DIV_COVER KORA_DIV::div_cover(const BDD_KBDD& lower, const BDD_KBDD& upper) {

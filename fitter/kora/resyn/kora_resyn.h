@@ -77,7 +77,7 @@ private:
     const int m_max_literals = 5000;      // of its cover
     const int m_max_iter = 70;            // divisions
     const int m_max_all_vars = 60;        // signals and new tables
-    const int m_knock_window = 5;         // how far from the latest signal lateness counts, in 80 ps
+    const int m_knock_window = 5;         // how far from the latest signal lateness counts, in units
     const int m_knock_weight_min = 5;     // of a signal beyond that
     const int m_knock_weight_range = 20;  // what the latest one weighs more
 

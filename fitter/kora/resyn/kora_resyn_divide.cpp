@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int KNOCK_WINDOW_UNIT = 80;  // ps
+constexpr int NO_LUT_LIMIT = -1;
 
 std::string get_name(const KORA_RESYN_VAR& var) {
     return KORA_DESIGN::Get()->get_name(var.oterm);
@@ -52,7 +53,7 @@ bool KORA_RESYN::divide_once() {
     m_vars->add_new_lut_var(divisor, tim_div_timing(divisor));
     ++m_new_lut_cnt;
     show_function("AFTER DIVISION", m_div->m_fn.m_cover);
-    if (m_max_luts == -1 || get_area() <= m_max_luts) return true;
+    if (m_max_luts == NO_LUT_LIMIT || get_area() <= m_max_luts) return true;
     if (m_verbose) kora_msg_debug("** Max_luts bailout (%d > %d) **", get_area(), m_max_luts);
     return false;
 }

@@ -1,5 +1,6 @@
 // The delays of a lookup table's inputs, on which all estimates rest.
 #include <algorithm>
+#include <span>
 
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_msg.h"
@@ -7,6 +8,12 @@
 #include "fitter/kora/h/kora_tdb_api.h"
 #include "fitter/kora/resyn/kora_net_util.h"
 #include "fitter/kora/resyn/kora_resyn.h"
+
+namespace {
+
+constexpr std::array TYPICAL_LUT_DELAYS = {245, 245, 151, 145, 86, 48};  // ps, from A to F
+
+}  // namespace
 
 void KORA_RESYN::init_timing() {
     if (std::exchange(m_timing_init, true)) return;
@@ -16,8 +23,8 @@ void KORA_RESYN::init_timing() {
     }
     m_intra_lab_delay = m_tdb->get_intra_lab_delay();
     if (find_real_lut_delays()) return;
-    kora_require(m_num_data_ports == 6, "m_num_data_ports == 6");
-    m_lut_delays = {245, 245, 151, 145, 86, 48};
+    kora_require(m_num_data_ports == std::ssize(TYPICAL_LUT_DELAYS), "m_num_data_ports == 6");
+    m_lut_delays.assign(TYPICAL_LUT_DELAYS.begin(), TYPICAL_LUT_DELAYS.end());
 }
 
 // False when there is no table of which a copy could be measured.
@@ -38,7 +45,7 @@ bool KORA_RESYN::find_real_lut_delays() {
 int KORA_RESYN::get_max_cell_delay(FDI_CELL_DELAY_TYPE type) const {
     KORA_TDB_CELL_DELAY delays;
     m_tdb->get_fdi_cell_delay(type, FDI_INPUT_TO_COMB_OUT, delays, /*swap=*/false);
-    return *std::max_element(delays.delay + 4, delays.delay + 8);  // the maxima
+    return std::ranges::max(std::span(delays.delay).last(std::size(KORA_CELL_DELAY_EDGES)));  // the maxima
 }
 
 CDB_ATOM_NODE* KORA_RESYN::find_real_lut() const {

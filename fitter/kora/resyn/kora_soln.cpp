@@ -247,7 +247,7 @@ void KORA_SOLN::sync_tdb_graph(const LUTS& new_luts) {
     KORA_AMU* amu = KORA_AMU::Get();
     CDB_ATOM_NODE* new_root = new_luts.back();
     m_lab = get_lab(m_root_node);
-    if (m_lab != -1) remove_root_from_lab();
+    if (m_lab != NO_LAB) remove_root_from_lab();
     remove_expand_nodes_from_lab();
     for (CDB_ATOM_NODE* lut : new_luts) {
         if (kora_get_placement(m_root_node))
@@ -271,7 +271,7 @@ void KORA_SOLN::remove_root_from_lab() const {
     amu->remove_atom_from_lab(m_root_node);
     if (!ff_iterm) return;
     amu->annotate_atom(ff_iterm->get_my_node(), /*in=*/true, /*out=*/true, /*undo_only=*/true);
-    amu->add_atom_to_lab(ff_iterm->get_my_node(), m_lab, -1, -1);
+    amu->add_atom_to_lab(ff_iterm->get_my_node(), m_lab, /*ale=*/-1, /*frag=*/-1);
 }
 
 // Frees the slots of exactly those tables that `commit` will delete.
@@ -280,7 +280,8 @@ void KORA_SOLN::remove_expand_nodes_from_lab() const {
     for (size_t i = 1; i < m_expand_nodes.size(); ++i) {
         if (feeds_only(m_expand_nodes[i], doomed)) doomed.push_back(m_expand_nodes[i]);
     }
-    std::erase_if(doomed, [this](CDB_ATOM_NODE* lut) { return lut == m_root_node || get_lab(lut) == -1; });
+    std::erase_if(doomed,
+                  [this](CDB_ATOM_NODE* lut) { return lut == m_root_node || get_lab(lut) == NO_LAB; });
 
     KORA_AMU* amu = KORA_AMU::Get();
     // A pair is found by its slots, so all pairs are broken up before the first table leaves.
@@ -295,8 +296,8 @@ void KORA_SOLN::get_aux_labs(const LUTS& new_luts) {
     for (const CDB_ATOM_NODE* lut : new_luts) {
         for (const CDB_ATOM_ITERM* iterm : lut->iterms()) {
             const CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::FLAT);
-            const int lab = source ? get_lab(source->get_my_node()) : -1;
-            if (lab != -1 && lab != m_lab && !contains(m_aux_labs, lab)) m_aux_labs.push_back(lab);
+            const int lab = source ? get_lab(source->get_my_node()) : NO_LAB;
+            if (lab != NO_LAB && lab != m_lab && !contains(m_aux_labs, lab)) m_aux_labs.push_back(lab);
         }
     }
 }

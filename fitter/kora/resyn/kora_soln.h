@@ -38,6 +38,7 @@ public:
     void commit() override;
 
 private:
+    static constexpr int NO_LAB = -1;
     using LUTS = std::vector<CDB_ATOM_NODE*>;
 
     struct NEW_LUT {
@@ -86,7 +87,7 @@ private:
     std::vector<INPUT> m_inputs;  // by variable; `implement` appends one for each of m_luts
     LUTS m_expand_nodes;          // empty once committed
     std::vector<int> m_aux_labs;  // other LABs that drive the new tables
-    int m_lab = -1;
+    int m_lab = NO_LAB;
     int m_margin;
     int m_area;
     int m_verbose;

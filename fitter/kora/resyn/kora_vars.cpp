@@ -11,7 +11,7 @@
 #include "host/atoms/cdb_lutmask.h"
 
 std::unique_ptr<BDD_KBDD_MGR> kora_make_bdd_mgr() {
-    auto bdd_mgr = std::make_unique<BDD_KBDD_MGR>(100, 50000, 1000, false, false);
+    auto bdd_mgr = std::make_unique<BDD_KBDD_MGR>(100, 50000, 1000, false, false);  // size hints
     bdd_mgr->disable_reorder();
     return bdd_mgr;
 }
@@ -139,7 +139,7 @@ BDD_KBDD KORA_VARS::expand_node(CDB_ATOM_NODE* lut, const KORA_CONE_DELAY& behin
 BDD_KBDD KORA_VARS::read_input(CDB_ATOM_ITERM* iterm, const KORA_CONE_DELAY& behind, bool via_shared) {
     if (iterm->is_vcc_or_gnd())
         return iterm->is_logical_vcc() ? m_bdd_mgr->true_bdd() : m_bdd_mgr->false_bdd();
-    if (!m_wns_map) return find_or_create_input_var(iterm, 0, {}, via_shared).bdd;
+    if (!m_wns_map) return find_or_create_input_var(iterm, /*margin=*/0, {}, via_shared).bdd;
     const KORA_CONE_DELAY stage = tim_get_stage_delay(iterm);
     const KORA_CONE_DELAY delay{behind.dtb + stage.dtb, behind.ic_rise + stage.ic_rise,
                                 behind.ic_fall + stage.ic_fall};
@@ -147,17 +147,17 @@ BDD_KBDD KORA_VARS::read_input(CDB_ATOM_ITERM* iterm, const KORA_CONE_DELAY& beh
 }
 
 void KORA_VARS::save_are_lut_inputs_inverted(const CDB_ATOM_NODE* lut, DB_INPUT_PORT_TYPE port) {
-    if (m_active_high != -1) return;
+    if (m_active_high.has_value()) return;
     m_active_high = lut->is_input_active_high(port);
     const DEV_FAMILY_ENUM family = KORA_DESIGN::Get()->get_internal_family_enum();
     const bool is_known_low = family == DEV_FAMILY_8 || family == DEV_FAMILY_KELVO ||
                               family == DEV_FAMILY_MORPA || family == DEV_FAMILY_56;
-    kora_require(!is_known_low || m_active_high == 0, "m_active_high == 0");
+    kora_require(!is_known_low || !*m_active_high, "m_active_high == 0");
 }
 
 bool KORA_VARS::are_lut_inputs_inverted() const {
-    kora_require(m_active_high == 1 || m_active_high == 0, "(m_active_high == 1) || (m_active_high == 0)");
-    return m_active_high == 0;
+    kora_require(m_active_high.has_value(), "(m_active_high == 1) || (m_active_high == 0)");
+    return !*m_active_high;
 }
 
 // The function of the lowest 2^count bits of a mask. The last input chooses between their halves; where it
@@ -179,7 +179,7 @@ BDD_KBDD KORA_VARS::get_lut_bdd_fn(unsigned long long mask, const BDD_KBDD* inpu
 
 unsigned long long KORA_VARS::create_mask(const BDD_KBDD& fn, const std::vector<int>& support) const {
     unsigned long long mask = 0;
-    create_mask_recur(fn, support, 0, &mask, 0);
+    create_mask_recur(fn, support, /*level=*/0, &mask, /*minterm=*/0);
     return mask;
 }
 
@@ -210,7 +210,7 @@ std::unique_ptr<KORA_SOLN> KORA_VARS::save_solution(const BDD_KBDD& root_fn,
             add_lut(soln.get(), var.bdd, var.margin);
         }
     }
-    add_lut(soln.get(), root_fn, 0);
+    add_lut(soln.get(), root_fn, /*margin=*/0);
     return soln;
 }
 

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "host/bdd/bdd_kbdd.h"
@@ -93,7 +94,7 @@ private:
     KORA_TDB_API* m_tdb;
     const TDC_WNS_MAP* m_wns_map;
     BDD_KBDD_MGR* m_bdd_mgr;
-    int m_active_high = -1;  // of data inputs: 1, 0, or -1 until the first connected one is met
+    std::optional<bool> m_active_high;  // of data inputs, once the first connected one is met
     int m_lut_max_data_ports;
     bool m_vemo_compat;
     int m_verbose;

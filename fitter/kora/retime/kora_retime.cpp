@@ -7,6 +7,9 @@
 
 namespace {
 
+constexpr unsigned RUN_MASK_BITS = 32;
+constexpr int PS_PER_NS = 1000;
+
 bool s_display_pr_warning = true;  // once in a process
 
 float GetShare(unsigned part, unsigned whole) {
@@ -67,7 +70,8 @@ const char* KORA_RETIME::GetStageName() const {
     if (m_context->stage == KORA_POST_QUENCH && settings.run_late) return "Post Quench Retime";
     if (m_context->stage == KORA_PRE_APL_BLE && settings.run_pre_apl) return "Pre APL-BLE Retime";
     if (m_context->stage != KORA_POST_APL_BLE || !settings.run_early) return nullptr;
-    const unsigned pass_bit = unsigned(m_context->design->m_vpr_facade->get_pass_number() - 1) % 32;
+    const unsigned pass_bit =
+        unsigned(m_context->design->m_vpr_facade->get_pass_number() - 1) % RUN_MASK_BITS;
     return unsigned(settings.early_run_mask) >> pass_bit & 1 ? "Post APL-BLE Retime" : nullptr;
 }
 
@@ -79,7 +83,7 @@ bool KORA_RETIME::SkipRtmForSlowFmaxDomain() const {
     const int slack = entry->second.real_slack;
     const int period = tdc_get_clock_util()->get_clock_period(m_domain.clock);
     const std::int64_t achieved = std::int64_t(period) - slack;
-    const std::int64_t limit = std::int64_t(m_context->settings.deep_critical_ns) * 1000;
+    const std::int64_t limit = std::int64_t(m_context->settings.deep_critical_ns) * PS_PER_NS;
     if (achieved <= limit) return false;
 
     if (slack < -limit / 2 && achieved != 0 && period != 0) {

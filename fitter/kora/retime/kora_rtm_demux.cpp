@@ -29,6 +29,14 @@ bool IsConstant(const CDB_ATOM_ITERM* iterm, bool* value) {
     return !source || (iterm->is_used_as(DB_SDATA) && KORA_DESIGN::is_constant(source->get_my_node(), value));
 }
 
+void CopyCycleCount(CDB_ATOM_NODE* from, CDB_ATOM_NODE* to, const KORA_RTM_FLOP& flop) {
+    KORA_DESIGN* design = KORA_DESIGN::Get();
+    if (!design->m_ccycle_report) return;
+    const int domain = flop.get_domain_id();
+    if (domain == KORA_RTM_FLOP::NO_DOMAIN) return;
+    if (const int count = design->get_ccycle_cnt(from, domain)) design->set_ccycle_cnt(to, domain, count);
+}
+
 }  // namespace
 
 KORA_RTM_PIN KORA_RTM_DEMUX::GetDemuxPin(const KORA_RTM_PINS& pins, unsigned mask) {
@@ -116,7 +124,6 @@ void KORA_RTM_DEMUX::Use(CDB_ATOM_ITERM* iterm, LutInput& input) const {
 }
 
 CDB_ATOM_NODE* KORA_RTM_DEMUX::MergeLUT(CDB_ATOM_NODE* rtmux, CDB_ATOM_NODE* driver_lut) {
-    KORA_DESIGN* design = m_context.design;
     const KORA_RTM_EDITOR::PLACE place = m_editor.GetPlace(driver_lut);
     CDB_ATOM_NODE* merged = KORA_MERGE().merge(rtmux, driver_lut);
     if (!merged) return nullptr;
@@ -125,9 +132,7 @@ CDB_ATOM_NODE* KORA_RTM_DEMUX::MergeLUT(CDB_ATOM_NODE* rtmux, CDB_ATOM_NODE* dri
     CDB_ATOM_NODE* lut = RotateLUT(merged);
     m_editor.PlaceTable(lut, place);
 
-    const int domain = design->m_ccycle_report ? m_flop.get_domain_id() : -1;
-    const int count = domain == -1 ? 0 : design->get_ccycle_cnt(driver_lut, domain);
-    if (count != 0) design->set_ccycle_cnt(lut, domain, count);
+    CopyCycleCount(driver_lut, lut, m_flop);
     return lut;
 }
 

@@ -52,6 +52,12 @@ bool KORA_RTM_DEVICE::NormalModeMaskCheck(MASK mask, const MASK_INPUTS& inputs) 
     return !LookUp(mask, "ABCDEF", inputs);
 }
 
+bool KORA_RTM_DEVICE::Add(bool a, bool b, KORA_RTM_CHAIN_VALUES& chain) {
+    const int sum = a + b + (chain.carry == VCC);
+    chain.carry = sum & 2 ? VCC : GND;
+    return sum & 1;
+}
+
 bool KORA_RTM_DEVICE::IsHigh(char letter, const MASK_INPUTS& inputs) {
     const PIN_STATE state = inputs[letter - 'A'].state;
     kora_require(state != MUTABLE, "inputs[i].state != MUTABLE");

@@ -63,6 +63,12 @@ public:
 protected:
     explicit KORA_RTM_DEVICE(DEV_FAMILY_ENUM family) : m_family(family) {}
 
+    // A mask may hold several tables side by side.
+    static constexpr int MASK_QUARTER = 16;  // bits
+    static constexpr int MASK_HALF = 32;
+
+    // Adds two bits and the chain's carry, hands the carry on, and answers the sum.
+    static bool Add(bool a, bool b, KORA_RTM_CHAIN_VALUES& chain);
     // The bit of a table that these inputs select, such as "ABGD": the first counts least.
     static bool LookUp(MASK table, std::string_view letters, const MASK_INPUTS& inputs);
     static bool IsHigh(char letter, const MASK_INPUTS& inputs);

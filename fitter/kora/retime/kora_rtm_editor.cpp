@@ -98,7 +98,7 @@ KORA_RTM_EDITOR::PLACE KORA_RTM_EDITOR::GetPlace(CDB_ATOM_NODE* atom) const {
 void KORA_RTM_EDITOR::PlaceTable(CDB_ATOM_NODE* lut, const PLACE& place) {
     if (place.lab == KORA_RTM_CONTEXT::NO_LAB) return SetPoint(lut, place);
     m_amu.set_location(lut, KORA_RTM_CONTEXT::NO_LAB, float(place.x), float(place.y), /*anno=*/false);
-    m_amu.add_atom_to_lab(lut, place.lab, -1, -1);
+    m_amu.add_atom_to_lab(lut, place.lab, /*ale=*/-1, /*frag=*/-1);
     m_amu.annotate_atom(lut, /*in=*/true, /*out=*/true, /*undo_only=*/false);
 }
 
@@ -126,7 +126,7 @@ void KORA_RTM_EDITOR::InvertIterms(const KORA_RTM_ITERMS& iterms) {
     }
 }
 
-void KORA_RTM_EDITOR::GobbleBuffers(const ATOM_SET& luts) {
+void KORA_RTM_EDITOR::GobbleBuffers(const KORA_RTM_ATOM_SET& luts) {
     int count = 0;
     for (CDB_ATOM_NODE* lut : luts) {
         CDB_ATOM_OTERM* source = GetBufferedSignal(lut);

@@ -1,15 +1,11 @@
 #pragma once
 
-#include <set>
-
 #include "fitter/kora/retime/kora_rtm_context.h"
 
 // The small edits of which a move is made. It notes whose inputs it changes, so that their LABs can be
 // checked in the end; it therefore lives no longer than the move's trial.
 class KORA_RTM_EDITOR {
 public:
-    using ATOM_SET = std::set<CDB_ATOM_NODE*, NODE_ID_LT>;
-
     explicit KORA_RTM_EDITOR(const KORA_RTM_CONTEXT& context) : m_context(context), m_amu(*context.amu) {}
 
     // Links. A missing terminal is made, and a link that it had is given up.
@@ -36,10 +32,10 @@ public:
 
     // Tables.
     CDB_ATOM_NODE* CreateTable(CDB_ATOM_NODE* tmpl, const char* name, const CDB_LUTMASK& mask);
-    void InvertIterms(const KORA_RTM_ITERMS& iterms);  // by one new table for each source
-    void GobbleBuffers(const ATOM_SET& luts);          // removes those that are buffers
+    void InvertIterms(const KORA_RTM_ITERMS& iterms);   // by one new table for each source
+    void GobbleBuffers(const KORA_RTM_ATOM_SET& luts);  // removes those that are buffers
 
-    const ATOM_SET& rewired_atoms() const { return m_rewired_atoms; }
+    const KORA_RTM_ATOM_SET& rewired_atoms() const { return m_rewired_atoms; }
     const KORA_RTM_ATOMS& new_atoms() const { return m_new_atoms; }  // some may be deleted again
 
 private:
@@ -47,6 +43,6 @@ private:
 
     const KORA_RTM_CONTEXT& m_context;
     KORA_AMU& m_amu;
-    ATOM_SET m_rewired_atoms;
+    KORA_RTM_ATOM_SET m_rewired_atoms;
     KORA_RTM_ATOMS m_new_atoms;
 };

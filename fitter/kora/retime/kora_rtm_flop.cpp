@@ -114,11 +114,12 @@ bool KORA_RTM_FLOP::IsPowerUpDontCare() const {
 
 int KORA_RTM_FLOP::get_domain_id() const {
     TDB_NODE* node = GetTiming()->get_tdb_node_from_oterm(m_q);
-    if (!node) return -1;
-    for (const auto& [pair, values] : GetTiming()->m_tdc_incr->get_node_domain_values(node, true)) {
+    if (!node) return NO_DOMAIN;
+    for (const auto& [pair, values] :
+         GetTiming()->m_tdc_incr->get_node_domain_values(node, /*update=*/true)) {
         if (pair.is_valid()) return pair.clock;
     }
-    return -1;
+    return NO_DOMAIN;
 }
 
 unsigned KORA_RTM_FLOP::GetDifferences(const KORA_RTM_FLOP& other, bool ignore_data) const {

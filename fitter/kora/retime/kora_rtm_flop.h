@@ -22,7 +22,8 @@ public:
     static bool IsExpired(const KORA_RTM_FLOP* flop) { return !flop || flop->m_is_expired; }
     KORA_RTM_PINS pins() const { return KORA_RTM_PINS(m_atom); }
     bool IsPowerUpDontCare() const;
-    int get_domain_id() const;  // of the clock that launches its output; -1: none
+    static constexpr int NO_DOMAIN = -1;
+    int get_domain_id() const;  // of the clock that launches its output
 
     // The pins in which the two differ; registers of different clock subdomains differ in their clock.
     unsigned GetDifferences(const KORA_RTM_FLOP& other, bool ignore_data) const;

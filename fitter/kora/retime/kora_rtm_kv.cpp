@@ -23,11 +23,9 @@ bool KORA_RTM_DEVICE_KV::ArithmeticModeMaskCheck(MASK mask, const MASK_INPUTS& i
                                                  KORA_RTM_CHAIN_VALUES& chain) const {
     kora_require(!shared || chain.share == VCC || chain.share == GND,
                  "!shared || *share == VCC || *share == GND");
-    const MASK second_table = mask >> 32;
+    const MASK second_table = mask >> MASK_HALF;
     const bool first = LookUp(mask, "ABCD", inputs);
     const bool second = shared ? chain.share == VCC : !LookUp(second_table, "ABCF", inputs);
-    const int sum = first + second + (chain.carry == VCC);
-    chain.carry = sum >= 2 ? VCC : GND;
     chain.share = LookUp(second_table, "ABCD", inputs) ? VCC : GND;
-    return sum % 2 == 0;
+    return !Add(first, second, chain);
 }

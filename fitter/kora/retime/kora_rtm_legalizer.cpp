@@ -50,7 +50,7 @@ void KORA_RTM_LEGALIZER::PlaceLabFlop(CDB_ATOM_OTERM* src, CDB_ATOM_NODE* ff, CD
     const bool is_packed = !m_state.forward() && KORA_PACKER().pack_ff_with_driver(src, ff, ref);
     if (!is_packed) {
         m_amu.set_location(ff, NO_LAB, ref->get_x(), ref->get_y(), /*anno=*/false);
-        m_amu.add_atom_to_lab(ff, lab, -1, -1);
+        m_amu.add_atom_to_lab(ff, lab, /*ale=*/-1, /*frag=*/-1);
     }
     if (m_state.forward()) return;
     m_context.Debug(is_packed ? "Pack with driver succeeded" : "Pack with driver failed");
@@ -77,15 +77,15 @@ bool KORA_RTM_LEGALIZER::IsLegal(int lab) const {
 }
 
 bool KORA_RTM_LEGALIZER::Legalize(int lab, bool with_set_limit) const {
-    KORA_BLEGAL legalizer(nullptr);
+    KORA_BLEGAL legalizer(/*no_bump=*/nullptr);
     if (with_set_limit) legalizer.m_max_moves = m_context.settings.legal_max_moves;
-    return legalizer.legalize(lab, BUMP_DEPTH, nullptr, &m_context.wns.map(), 0);
+    return legalizer.legalize(lab, BUMP_DEPTH, /*crit=*/nullptr, &m_context.wns.map(), /*orig_local=*/0);
 }
 
 // The atom stays in its LAB, where the legaliser is free to put it elsewhere.
 void KORA_RTM_LEGALIZER::LeaveSlot(CDB_ATOM_NODE* atom, int lab) {
     m_editor.TakeOutOfLab(atom);
-    m_amu.add_atom_to_lab(atom, lab, -1, -1);
+    m_amu.add_atom_to_lab(atom, lab, /*ale=*/-1, /*frag=*/-1);
 }
 
 void KORA_RTM_LEGALIZER::ScheduleLegalizeLab(int lab) {
@@ -95,7 +95,7 @@ void KORA_RTM_LEGALIZER::ScheduleLegalizeLab(int lab) {
 bool KORA_RTM_LEGALIZER::LegalizeDirtyLabs(const KORA_RTM_ATOMS& atoms) {
     std::map<int, int> seen = std::exchange(m_labs_to_legalize, {});
     if (seen.empty()) return true;
-    KORA_BLEGAL legalizer(nullptr);
+    KORA_BLEGAL legalizer(/*no_bump=*/nullptr);
     legalizer.m_max_moves = m_context.settings.legal_max_moves;
     if (!legalizer.legalize_multi(seen, BUMP_DEPTH, &m_context.wns.map())) return false;
 
@@ -216,7 +216,7 @@ bool KORA_RTM_LEGALIZER::LegalizeBwdDefer(const KORA_RTM_ATOMS& new_flops) {
 // LABs than `lab`. False: it still doesn't pay.
 bool KORA_RTM_LEGALIZER::ImproveUnlessGood(const KORA_RTM_ATOMS& registers, int lab) const {
     if (m_state.IsCostImproved()) return true;
-    KORA_BLEGAL legalizer(nullptr);
+    KORA_BLEGAL legalizer(/*no_bump=*/nullptr);
     const int threshold = m_state.InitialFlopMinMargin();
     for (CDB_ATOM_NODE* ff : registers) {
         const int margin = m_context.GetMargin(ff);

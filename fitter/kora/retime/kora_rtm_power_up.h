@@ -37,5 +37,5 @@ private:
     const KORA_RTM_CONTEXT& m_context;
     KORA_RTM_STATE& m_state;
     KORA_RTM_EDITOR& m_editor;
-    KORA_RTM_EDITOR::ATOM_SET m_neighbours;  // tables whose masks were changed, and that may be buffers now
+    KORA_RTM_ATOM_SET m_neighbours;  // tables whose masks were changed, and that may be buffers now
 };

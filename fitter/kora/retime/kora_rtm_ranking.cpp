@@ -48,7 +48,7 @@ void KORA_RTM_RANKING::GetRetimeFlops(KORA_RTM_WNS::CHANGE change, bool last_mov
 
 // Answers the records that are new, or whose registers a kept move has rewired.
 KORA_RTM_RANKING::FLOPS KORA_RTM_RANKING::RefreshChangedAtoms(bool last_move_kept) {
-    const KORA_RTM_REGISTRY::ATOM_SET atoms = m_registry.TakeChangedAtoms();
+    const KORA_RTM_ATOM_SET atoms = m_registry.TakeChangedAtoms();
     if (last_move_kept && !atoms.empty()) m_context.Debug("Found %u modified atoms", unsigned(atoms.size()));
     FLOPS flops;
     for (CDB_ATOM_NODE* atom : atoms) {

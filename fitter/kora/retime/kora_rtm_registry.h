@@ -14,8 +14,6 @@
 // come and go. A record expires with its atom, and can still be asked so until the next sweep.
 class KORA_RTM_REGISTRY : public AMM_CALLBACK_INTERFACE {
 public:
-    using ATOM_SET = std::set<CDB_ATOM_NODE*, NODE_ID_LT>;
-
     explicit KORA_RTM_REGISTRY(KORA_RTM_CONTEXT& context);
     ~KORA_RTM_REGISTRY() override;
 
@@ -29,7 +27,7 @@ public:
 
     // Registers that were created or rewired. Their records are refreshed between two moves.
     void NoteModified(KORA_RTM_FLOP* flop);
-    ATOM_SET TakeChangedAtoms() { return std::exchange(m_changed_atoms, {}); }
+    KORA_RTM_ATOM_SET TakeChangedAtoms() { return std::exchange(m_changed_atoms, {}); }
     KORA_RTM_FLOP* RefreshFlop(CDB_ATOM_NODE* atom);
 
     // A register on the driver's output that is like the model, and not among the excluded; or null.
@@ -53,7 +51,7 @@ private:
     std::vector<unsigned> m_free_slots;
     KTL_ID_TABLE<unsigned> m_flop_map;  // the slot of each live record, by atom id
     std::vector<std::unique_ptr<KORA_RTM_FLOP>> m_retired_flops;
-    ATOM_SET m_changed_atoms;
+    KORA_RTM_ATOM_SET m_changed_atoms;
 
     // Registers found on drivers with very many loads. They are known by their ids and tested at each use,
     // so nothing has to be told when they, or the drivers, are deleted or rewired.

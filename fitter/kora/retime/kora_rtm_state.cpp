@@ -9,10 +9,8 @@ namespace {
 
 constexpr unsigned DUMPED_LEVELS = 2;
 
-using ATOM_SET = std::set<CDB_ATOM_NODE*, NODE_ID_LT>;
-
 // The table that the register's controls may be folded into.
-void AddDataTable(const KORA_RTM_FLOP& flop, ATOM_SET& atoms) {
+void AddDataTable(const KORA_RTM_FLOP& flop, KORA_RTM_ATOM_SET& atoms) {
     const KORA_RTM_PINS pins = flop.pins();
     if (!pins.GetSynchControls() || !pins[DATA]) return;
     const CDB_ATOM_OTERM* source = pins[DATA]->get_source(CDB_TRAVERSE::FLAT);
@@ -20,7 +18,8 @@ void AddDataTable(const KORA_RTM_FLOP& flop, ATOM_SET& atoms) {
         atoms.insert(source->get_my_node());
 }
 
-void AddInvertibleLoads(const KORA_RTM_CONTEXT& context, const CDB_ATOM_NODE* cell, ATOM_SET& atoms) {
+void AddInvertibleLoads(const KORA_RTM_CONTEXT& context, const CDB_ATOM_NODE* cell,
+                        KORA_RTM_ATOM_SET& atoms) {
     for (const CDB_ATOM_OTERM* oterm : cell->oterms()) {
         if (oterm->is_used_as(DB_COUT) || oterm->is_used_as(DB_SHAREOUT)) continue;
         for (const CDB_ATOM_ITERM* load : oterm->fanout(CDB_TRAVERSE::LOCAL)) {
@@ -29,7 +28,8 @@ void AddInvertibleLoads(const KORA_RTM_CONTEXT& context, const CDB_ATOM_NODE* ce
     }
 }
 
-void AddInvertibleDrivers(const KORA_RTM_CONTEXT& context, const CDB_ATOM_NODE* cell, ATOM_SET& atoms) {
+void AddInvertibleDrivers(const KORA_RTM_CONTEXT& context, const CDB_ATOM_NODE* cell,
+                          KORA_RTM_ATOM_SET& atoms) {
     for (const CDB_ATOM_ITERM* input : GetDrivenInputs(cell)) {
         if (!CanInvertDriver(context, input)) continue;
         const CDB_ATOM_OTERM* source = GetItermSource(input);
@@ -73,7 +73,7 @@ void KORA_RTM_STATE::RecordSuccess() {
     }
     m_history.SetRetimedLUT(m_lut, m_forward);
     if (m_vl) m_vl->write_verilog("retimed", "rtm", kora_rtm_msg());
-    if (m_forward && m_all_power_up_dont_care && m_domain_id != -1)
+    if (m_forward && m_all_power_up_dont_care && m_domain_id != KORA_RTM_FLOP::NO_DOMAIN)
         m_context.design->incr_ccycle_cnt(m_lut, m_domain_id);
     ++m_context.counters.moves_succeeded;
     if (!m_wns_changed) return;
@@ -98,7 +98,8 @@ void KORA_RTM_STATE::AddFlop(CDB_ATOM_OTERM* driver, KORA_RTM_FLOP* flop) {
     const bool is_new = m_unique_flops.insert(flop).second;
     if (is_new || !std::ranges::count(flops, flop)) flops.push_back(flop);
     if (!flop->IsPowerUpDontCare()) m_all_power_up_dont_care = false;
-    if (m_domain_id == -1 && m_context.design->m_ccycle_report) m_domain_id = flop->get_domain_id();
+    if (m_domain_id == KORA_RTM_FLOP::NO_DOMAIN && m_context.design->m_ccycle_report)
+        m_domain_id = flop->get_domain_id();
 }
 
 const KORA_RTM_STATE::FLOPS& KORA_RTM_STATE::rtm_flops(CDB_ATOM_OTERM* driver) const {
@@ -126,7 +127,7 @@ void KORA_RTM_STATE::BeginOperation() {
 
 // All that the move may rewrite, but for pins and boundaries, at which a dump ends.
 KORA_RTM_ATOMS KORA_RTM_STATE::GetNeighbourhood() const {
-    ATOM_SET atoms;
+    KORA_RTM_ATOM_SET atoms;
     for (const auto& [driver, flops] : m_rtm_flops) {
         atoms.insert(driver->get_my_node());
         for (const KORA_RTM_FLOP* flop : flops) {

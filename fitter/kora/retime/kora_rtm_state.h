@@ -75,7 +75,7 @@ private:
     std::map<CDB_ATOM_OTERM*, FLOPS, OTERM_LT> m_rtm_flops;
     UNIQUE_FLOPS m_unique_flops;
     bool m_all_power_up_dont_care = true;
-    int m_domain_id = -1;  // of the first register, when cycles are counted
+    int m_domain_id = KORA_RTM_FLOP::NO_DOMAIN;  // of the first register, when cycles are counted
     KORA_RTM_ATOMS m_retimed_flops;
     KORA_RTM_ATOMS m_reused_flops;
 

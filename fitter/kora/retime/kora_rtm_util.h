@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "fitter/kora/h/kora_msg.h"
@@ -49,6 +50,7 @@ struct NODE_ID_LT {
         return a->get_id() < b->get_id();
     }
 };
+using KORA_RTM_ATOM_SET = std::set<CDB_ATOM_NODE*, NODE_ID_LT>;
 
 struct OTERM_LT {  // by atom id, port and index
     bool operator()(const CDB_ATOM_OTERM* a, const CDB_ATOM_OTERM* b) const;

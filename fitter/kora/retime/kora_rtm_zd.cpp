@@ -16,21 +16,17 @@ bool KORA_RTM_DEVICE_ZD::AtomAbsorbInv(const CDB_ATOM_ITERM* iterm, bool* swap, 
 
 bool KORA_RTM_DEVICE_ZD::ExtendedModeMaskCheck(MASK mask, const MASK_INPUTS& inputs) const {
     const bool low_half = LookUp(mask, "ABCDE", inputs);
-    const bool high_half = LookUp(mask >> 32, "ABFGE", inputs);
+    const bool high_half = LookUp(mask >> MASK_HALF, "ABFGE", inputs);
     return !(IsHigh('H', inputs) ? low_half : high_half);
 }
 
 bool KORA_RTM_DEVICE_ZD::ArithmeticModeMaskCheck(MASK mask, const MASK_INPUTS& inputs, bool shared,
                                                  KORA_RTM_CHAIN_VALUES& chain) const {
     kora_require(!shared, "!shared");
-    const bool carry_in = chain.carry == VCC;
     const bool lo = LookUp(mask, "ABCD", inputs);
-    const bool hi = LookUp(mask >> 16, "ABCD", inputs);
-    if (m_arith_physical_lutmask) {
-        chain.carry = (lo ? carry_in : hi) ? VCC : GND;
-        return carry_in == lo;
-    }
-    const int sum = lo + hi + carry_in;
-    chain.carry = sum >= 2 ? VCC : GND;
-    return sum % 2 == 0;
+    const bool hi = LookUp(mask >> MASK_QUARTER, "ABCD", inputs);
+    if (!m_arith_physical_lutmask) return !Add(lo, hi, chain);
+    const bool carry_in = chain.carry == VCC;
+    chain.carry = (lo ? carry_in : hi) ? VCC : GND;
+    return carry_in == lo;
 }

@@ -22,6 +22,7 @@ const bool s_kora_roll_at_boundary = cfg_is_on("kora_roll_at_boundary", true);
 
 constexpr DB_INPUT_PORT_TYPE NO_PIN = DB_MAX_INPUT_PORT_TYPE;
 constexpr unsigned NODE_MAY_NOT_ROLL = 0x10;  // flag of a timing node
+constexpr int NEVER_ROLLED = -1;              // as a rotation mode
 constexpr int NO_DELAY = -INT_MAX;
 constexpr int MAX_INPUTS_WITH_FEEDBACK = 5;  // a larger table leaves no pin to its register
 
@@ -38,12 +39,6 @@ struct INPUT_TIMING {
         return margin == INT_MAX || delay == NO_DELAY ? INT_MAX : tdc_clamp(std::int64_t(margin) + delay);
     }
 };
-
-int get_max_delay(const TDB_EDGE* edge) {
-    int max_rise, min_rise, max_fall, min_fall;
-    edge->get_4_delays(max_rise, min_rise, max_fall, min_fall);
-    return std::max(max_rise, max_fall);
-}
 
 void show_input(const CDB_ATOM_ITERM* iterm, const CDB_ATOM_OTERM* source, const INPUT_TIMING& timing) {
     const auto text = [](int value, int none) { return value == none ? "inf" : std::to_string(value); };
@@ -113,7 +108,7 @@ bool KORA_ROLL2::get_roll_iterm_vector(CDB_ATOM_NODE* lut, SOURCES& sources, con
             TDB_NODE* node = nullptr;
             TDB_EDGE* cell_edge = nullptr;
             if (!ok_input(source, iterm, partition, &node, &cell_edge)) return false;
-            timing = {get_max_delay(cell_edge), m_tdb_api->get_node_min_margin(node, wns, /*update=*/true)};
+            timing = {cell_edge->get_max_delay(), m_tdb_api->get_node_min_margin(node, wns, /*update=*/true)};
         }
         const int adj_margin = timing.get_adjusted_margin();
         if (adj_margin != INT_MAX) sources.push_back({iterm, adj_margin, i});
@@ -138,7 +133,7 @@ bool KORA_ROLL2::ok_input(CDB_ATOM_OTERM* source, CDB_ATOM_ITERM* iterm, int par
 bool KORA_ROLL2::annotate_roll(CDB_ATOM_NODE* lut, const SOURCES& sources) const {
     bool count_lut_sources = false;
     ROOM room{m_lab_mgr->get_rotation_mode(lut, count_lut_sources)};
-    if (room.rotation_mode == -1) return false;
+    if (room.rotation_mode == NEVER_ROLLED) return false;
     room.free_inputs = get_free_leim_num(lut, room.a_shared, room.b_shared, count_lut_sources);
     room.allowed = atom_ckeck_unmask_inputs(lut);
 
@@ -160,21 +155,20 @@ bool KORA_ROLL2::annotate_roll(CDB_ATOM_NODE* lut, const SOURCES& sources) const
 // How many more signals could enter the table's ALE; may be negative, and is -1 for a table without a slot.
 int KORA_ROLL2::get_free_leim_num(CDB_ATOM_NODE* lut, bool& a_shared, bool& b_shared,
                                   bool count_lut_sources) const {
-    int ale = -1, lut_frag = -1;
-    const int lab = m_lab_mgr->get_atom_lab(lut, &ale, &lut_frag);
-    if (lab == -1 || ale == -1 || lut_frag == -1) return -1;
+    const std::optional<SLOT> slot = find_slot(lut);
+    if (!slot) return -1;
 
     SOURCE_SET lut_sources, outside_sources;
     const CDB_ATOM_OTERM* first_a = nullptr;  // what comes from outside to A and B of the first table
     const CDB_ATOM_OTERM* first_b = nullptr;
     for (int frag = 0; frag < m_frags_per_ale; ++frag) {
-        const CDB_ATOM_NODE* atom = m_lab_mgr->get_lab_slots(lab)[ale * m_frags_per_ale + frag];
+        const CDB_ATOM_NODE* atom = m_lab_mgr->get_lab_slots(slot->lab)[slot->ale * m_frags_per_ale + frag];
         if (!atom) continue;
         for (const CDB_ATOM_ITERM* iterm : atom->iterms()) {
             const CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::LOCAL);
             if (!source || !takes_ale_input(iterm)) continue;
             if (count_lut_sources && frag % m_half_ale == 0) lut_sources.insert(source);
-            if (is_in_half(source->get_my_node(), lab, ale, frag)) continue;
+            if (is_in_half(source->get_my_node(), {slot->lab, slot->ale, frag})) continue;
             outside_sources.insert(source);
             if (frag == 0) {
                 if (iterm->is_used_as(DB_DATAA)) first_a = source;
@@ -204,17 +198,22 @@ bool KORA_ROLL2::atom_ckeck_feedback(CDB_ATOM_NODE* lut) const {
     if (KORA_DESIGN::Get()->num_connected_data_ports(lut) > MAX_INPUTS_WITH_FEEDBACK) return false;
     const CDB_ATOM_ITERM* iterm = lut->get_input_term_by_type(DB_DATAD);
     const CDB_ATOM_OTERM* source = iterm ? iterm->get_source(CDB_TRAVERSE::LOCAL) : nullptr;
-    int ale = -1, frag = -1;
-    const int lab = m_lab_mgr->get_atom_lab(lut, &ale, &frag);
-    return source && lab != -1 && ale != -1 && frag != -1 &&
-           is_in_half(source->get_my_node(), lab, ale, frag);
+    const std::optional<SLOT> slot = find_slot(lut);
+    return source && slot && is_in_half(source->get_my_node(), *slot);
 }
 
-// Whether the atom sits in the half of an ALE to which this fragment belongs.
-bool KORA_ROLL2::is_in_half(CDB_ATOM_NODE* atom, int lab, int ale, int frag) const {
-    int atom_ale = -1, atom_frag = -1;
-    return m_lab_mgr->get_atom_lab(atom, &atom_ale, &atom_frag) == lab && atom_ale == ale &&
-           (atom_frag < m_half_ale) == (frag < m_half_ale);
+std::optional<KORA_ROLL2::SLOT> KORA_ROLL2::find_slot(CDB_ATOM_NODE* atom) const {
+    SLOT slot;
+    slot.lab = m_lab_mgr->get_atom_lab(atom, &slot.ale, &slot.frag);
+    if (slot.lab < 0 || slot.ale < 0 || slot.frag < 0) return std::nullopt;
+    return slot;
+}
+
+// Whether the atom sits in the half of an ALE to which this slot belongs.
+bool KORA_ROLL2::is_in_half(CDB_ATOM_NODE* atom, const SLOT& slot) const {
+    const std::optional<SLOT> own = find_slot(atom);
+    return own && own->lab == slot.lab && own->ale == slot.ale &&
+           (own->frag < m_half_ale) == (slot.frag < m_half_ale);
 }
 
 DB_INPUT_PORT_TYPE KORA_ROLL2::get_best_rotate_input(const KORA_ROLL2_SRC& source, DB_INPUT_PORT_TYPE current,

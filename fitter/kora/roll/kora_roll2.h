@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "fitter/kora/roll/kora_roll_api.h"
@@ -40,6 +41,12 @@ private:
         bool b_shared = false;
     };
 
+    struct SLOT {
+        int lab;
+        int ale;
+        int frag;
+    };
+
     // False refuses the whole table.
     bool get_roll_iterm_vector(CDB_ATOM_NODE* lut, SOURCES& sources, const TDC_WNS_MAP& wns) const;
     bool ok_input(CDB_ATOM_OTERM* source, CDB_ATOM_ITERM* iterm, int partition, TDB_NODE** node,
@@ -49,7 +56,8 @@ private:
     int get_free_leim_num(CDB_ATOM_NODE* lut, bool& a_shared, bool& b_shared, bool count_lut_sources) const;
     unsigned atom_ckeck_unmask_inputs(CDB_ATOM_NODE* lut) const;  // the pins that are not reserved
     bool atom_ckeck_feedback(CDB_ATOM_NODE* lut) const;
-    bool is_in_half(CDB_ATOM_NODE* atom, int lab, int ale, int frag) const;
+    std::optional<SLOT> find_slot(CDB_ATOM_NODE* atom) const;
+    bool is_in_half(CDB_ATOM_NODE* atom, const SLOT& slot) const;
 
     // DB_MAX_INPUT_PORT_TYPE: the input keeps its pin.
     DB_INPUT_PORT_TYPE get_best_rotate_input(const KORA_ROLL2_SRC& source, DB_INPUT_PORT_TYPE current,

@@ -165,7 +165,7 @@ std::vector<int> FITTER_LAB_REPAIR::rank_labs(const GROUP& group, const std::vec
         // As members without slots they have the delays of that LAB, whether it has room or not.
         for (CDB_ATOM_NODE* cell : group) m_lab_mgr.add_atom_to_slot(cell, lab, -1, -1);
         int predicted = 0;  // all LABs that are not late are equally good, so the nearest wins
-        for (const CDB_ATOM_NODE* cell : group) predicted = std::min(predicted, predict_margin(cell));
+        for (const CDB_ATOM_NODE* cell : group) predicted = std::min(predicted, predict_margin(cell, group));
         if (predicted > margin) ranked.emplace_back(-predicted, lab);
     }
     seats.restore();
@@ -234,10 +234,15 @@ int FITTER_LAB_REPAIR::get_margin(const GROUP& group) const {
     return margin;
 }
 
-int FITTER_LAB_REPAIR::predict_margin(const CDB_ATOM_NODE* cell) const {
-    const auto get_worst = [this](TDB_EDGE_ITER edges) {
+int FITTER_LAB_REPAIR::predict_margin(const CDB_ATOM_NODE* cell, const GROUP& group) const {
+    // Paths through the group's LUT change at its other connections too: they count there.
+    const auto is_its_lut = [&](const TDB_NODE* node) {
+        return cell != group.front() && node->get_cell()->get_atom() == group.front();
+    };
+    const auto get_worst = [&](TDB_EDGE_ITER edges) {
         int worst = UNCONSTRAINED;
         for (; edges; ++edges) {
+            if (is_its_lut((*edges)->get_src_node()) || is_its_lut((*edges)->get_dst_node())) continue;
             const int margin = get_margin((*edges)->get_dst_node_id());
             if (margin != UNCONSTRAINED) worst = std::min(worst, margin - get_added_delay(**edges));
         }

@@ -42,7 +42,8 @@ private:
     int get_margin(unsigned node) const;
     int get_margin(const CDB_ATOM_NODE* cell) const;
     int get_margin(const GROUP& group) const;
-    int predict_margin(const CDB_ATOM_NODE* cell) const;  // if its connections got the model's delays now
+    // Of one cell of the group, if its connections got the model's delays now.
+    int predict_margin(const CDB_ATOM_NODE* cell, const GROUP& group) const;
     void update_timing(const GROUP& cells);
 
     int get_lab(const CDB_ATOM_NODE* cell) const;

@@ -340,13 +340,15 @@ TEST(FitterHost, ConfinedCellsFindRoomInACrowdedRegion) {
     // In the order in which they would choose: a free chain, one that is confined by its last cell, critical
     // registers with two LABs to choose from, and idle ones with one, which can't share it with those.
     at_one_point(design.adder("free", a, a));
-    design.confine({at_one_point(design.adder("held", a, a)).back()}, 2, 3, 2, 3);
+    const std::vector<CDB_ATOM_NODE*> held = at_one_point(design.adder("held", a, a));
+    design.confine({held.back()}, 2, 3, 2, 3);
     design.confine(at_one_point(design.reg_chain("wide", a[0], 5, {.clock = clock, .sync_clear = a[1]})), 2,
                    3, 3, 3);
     design.confine(at_one_point({design.reg("narrow", a[0], {.clock = clock, .sync_clear = a[2]})}), 2, 3, 2,
                    3);
     design.begin_stage(KORA_POST_QUENCH);
     EXPECT_EQ(FITTER_PLACEMENT_CHECK().find_fault(), "");
+    for (const CDB_ATOM_NODE* cell : held) EXPECT_EQ(get_point(cell), std::pair(2.f, 3.f));
 }
 
 TEST(BuildLabsOnAFullDevice, SaysSo) {

@@ -22,11 +22,14 @@ std::vector<int> get_worst_slacks() {
 struct SCENE {
     SCENE() {
         clock = design.clock("clk", 1000);
-        CDB_ATOM_NODE* start = put(design.reg("start", design.input("in"), {clock}), 4, 3);
+        start = put(design.reg("start", design.input("in"), {clock}), 4, 3);
         pushed = put(design.lut("pushed", "!A", {start}), 2, 3);
-        put(design.reg("end", pushed, {clock}), 4, 3);
-        for (const ATOM_SIGNAL& sum : design.adder("sum", design.inputs("a", 20), design.inputs("b", 20)))
-            put(sum.atom(), 2, 3);
+        end = put(design.reg("end", pushed, {clock}), 4, 3);
+        put_chain("sum", 2, 3);
+    }
+    void put_chain(const std::string& name, int x, int y) {
+        const ATOM_BUS operand = design.inputs(name + "_in", 20);
+        for (const ATOM_SIGNAL& sum : design.adder(name, operand, operand)) put(sum.atom(), x, y);
     }
     CDB_ATOM_NODE* put(CDB_ATOM_NODE* cell, int x, int y) {
         design.place(cell, float(x), float(y));
@@ -44,25 +47,55 @@ struct SCENE {
         put(design.reg("to", from, {path_clock}), 13, 13);
     }
 
+    // The LAB at (1, 3) has no line left for the LUT's signal, which it needs.
+    void use_all_lines() {
+        const ATOM_BUS pins = design.inputs("line", 43);
+        for (int i = 0; i < 43; i += 5) {
+            const ATOM_BUS inputs(pins.begin() + i, pins.begin() + std::min(i + 5, 43));
+            put(design.lut("wide" + std::to_string(i), "A", inputs), 1, 3);
+        }
+        put(design.lut("listener", "A & B", {start, pushed}), 1, 3);
+    }
+    // The LUT is pushed to (2, 2) and loses 100 ps. Those at (3, 3) would lose only 80, but on the worst path of all.
+    void add_critical_rivals() {
+        put_chain("second", 3, 2);
+        design.confine({pushed}, 2, 2, 3, 3);
+        CDB_ATOM_NODE* fast = design.clock("fast", 500);
+        CDB_ATOM_NODE* from = put(design.reg("from", design.input("other"), {fast}), 3, 8);
+        std::vector<CDB_ATOM_NODE*> rivals;
+        for (int i = 0; i < 20; ++i) {
+            rivals.push_back(put(design.lut("rival" + std::to_string(i), "!A", {from}), 3, 3));
+            put(design.reg("to" + std::to_string(i), rivals.back(), {fast}), 3, 1);
+        }
+        design.confine(rivals, 3, 3, 4, 3);
+    }
+
     ATOM_DESIGN design;
-    CDB_ATOM_NODE* clock;
-    CDB_ATOM_NODE* pushed;
+    CDB_ATOM_NODE *clock, *start, *pushed, *end;
 };
 
 TEST(LabRepair, GivesAPushedCellTheNearestLabInWhichItIsNotLate) {
     const struct {
         const char* name;
         void (*prepare)(SCENE&);
-        float x;
+        std::pair<float, float> point;
         int gain;  // of the first clock, against the points
     } cases[] = {
-        {"there is room", [](SCENE&) {}, 3, 80},
-        {"an idle cell makes way", [](SCENE& s) { s.fill_lab_at(3, 3); }, 3, 80},
-        {"but not out of its region", [](SCENE& s) { s.design.confine(s.fill_lab_at(3, 3), 3, 3, 3, 3); }, 4,
+        {"there is room", [](SCENE&) {}, {3, 3}, 80},
+        {"an idle cell makes way", [](SCENE& s) { s.fill_lab_at(3, 3); }, {3, 3}, 80},
+        {"but not out of its region",
+         [](SCENE& s) { s.design.confine(s.fill_lab_at(3, 3), 3, 3, 3, 3); },
+         {4, 3},
          520},
-        {"its own region holds it", [](SCENE& s) { s.design.confine({s.pushed}, 1, 1, 2, 9); }, 1, -80},
-        {"it is not late", [](SCENE& s) { s.add_long_path(s.clock); }, 1, 0},
-        {"another clock is worse", [](SCENE& s) { s.add_long_path(s.design.clock("clk2", 1000)); }, 3, 80},
+        {"its own region holds it", [](SCENE& s) { s.design.confine({s.pushed}, 1, 1, 2, 9); }, {1, 3}, -80},
+        {"nor at the cost of the worst slack", [](SCENE& s) { s.add_critical_rivals(); }, {2, 2}, -100},
+        {"its register comes along", [](SCENE& s) { s.put(s.end, 2, 3); }, {3, 3}, 40},
+        {"its LAB can't do without it", [](SCENE& s) { s.use_all_lines(); }, {1, 3}, -80},
+        {"it is not late", [](SCENE& s) { s.add_long_path(s.clock); }, {1, 3}, 0},
+        {"another clock is worse",
+         [](SCENE& s) { s.add_long_path(s.design.clock("clk2", 1000)); },
+         {3, 3},
+         80},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.name);
@@ -71,7 +104,7 @@ TEST(LabRepair, GivesAPushedCellTheNearestLabInWhichItIsNotLate) {
         scene.design.begin_stage(KORA_POST_APL_BLE);
         const int before = get_worst_slacks().front();
         scene.design.begin_stage(KORA_POST_QUENCH);
-        EXPECT_EQ(std::pair(scene.pushed->get_x(), scene.pushed->get_y()), std::pair(test.x, 3.f));
+        EXPECT_EQ(std::pair(scene.pushed->get_x(), scene.pushed->get_y()), test.point);
         EXPECT_EQ(get_worst_slacks().front() - before, test.gain);
         EXPECT_EQ(FITTER_PLACEMENT_CHECK().find_fault(), "");
     }

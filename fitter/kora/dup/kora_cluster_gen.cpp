@@ -20,6 +20,7 @@ const bool s_use_convex_hull = cfg_is_on("kora_cluster_gen_use_convex_hull", fal
 // A LAB may stand half a step from its grid point, both ways.
 constexpr float ROUNDING = 1;
 constexpr int TINY_BOX_POINTS = 2;
+constexpr int NEAR_STEPS = 4;  // from the atom to the first cuts
 
 float get_distance(float from, int low, int high) {
     return std::max({float(low) - from, from - float(high), 0.f});
@@ -61,7 +62,7 @@ bool KORA_CLUSTER_GEN::find_next() {
     while (!m_boxes.empty() && (m_locs.empty() || m_boxes.top().dist <= m_locs.top().dist)) {
         const BOX_DIST nearest = m_boxes.top();
         m_boxes.pop();
-        if (!is_worth_asking(nearest) || m_is_of_use(nearest.box)) open_box(nearest.box);
+        if (!is_worth_asking(nearest) || m_is_of_use(nearest.box)) open_box(nearest);
     }
     return !m_locs.empty();
 }
@@ -102,15 +103,22 @@ void KORA_CLUSTER_GEN::add_box_if_near(const BOX& box) {
     if (box.x1 <= box.x2 && box.y1 <= box.y2 && dist <= float(m_max_distance)) m_boxes.push({box, dist});
 }
 
-// Halves it across its longer side, until it is one point.
-void KORA_CLUSTER_GEN::open_box(const BOX& box) {
-    const auto [x1, y1, x2, y2] = box;
+// Cuts it across its longer side, until it is one point. The cut is in the middle unless that is much farther
+// from the atom than the box: so a search that stays near costs the same on any device.
+void KORA_CLUSTER_GEN::open_box(const BOX_DIST& entry) {
+    const auto [x1, y1, x2, y2] = entry.box;
+    const int reach = NEAR_STEPS + 2 * int(entry.dist + ROUNDING);
+    const auto get_cut = [reach](int low, int high, float from) {
+        return std::clamp((low + high) / 2, int(from) - reach, int(from) + reach);
+    };
     if (x2 - x1 > y2 - y1) {
-        add_box_if_near({x1, y1, (x1 + x2) / 2, y2});
-        add_box_if_near({(x1 + x2) / 2 + 1, y1, x2, y2});
+        const int x = get_cut(x1, x2, m_src_x);
+        add_box_if_near({x1, y1, x, y2});
+        add_box_if_near({x + 1, y1, x2, y2});
     } else if (y2 > y1) {
-        add_box_if_near({x1, y1, x2, (y1 + y2) / 2});
-        add_box_if_near({x1, (y1 + y2) / 2 + 1, x2, y2});
+        const int y = get_cut(y1, y2, m_src_y);
+        add_box_if_near({x1, y1, x2, y});
+        add_box_if_near({x1, y + 1, x2, y2});
     } else {
         add_lab_if_near(m_lab_mgr->fetch_lab_id_at_location(float(x1), float(y1), 0));
     }

@@ -48,7 +48,7 @@ private:
     bool find_next();
     bool is_worth_asking(const BOX_DIST& entry) const;
     void add_box_if_near(const BOX& box);
-    void open_box(const BOX& box);
+    void open_box(const BOX_DIST& entry);
     void add_lab_if_near(int lab);
     void add_labs_by_hull();
 

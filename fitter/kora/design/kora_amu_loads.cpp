@@ -109,7 +109,7 @@ private:
 void KORA_AMU::move_all_loads(CDB_ATOM_OTERM* from, CDB_ATOM_OTERM* to) {
     std::vector<CDB_ATOM_ITERM*> loads;
     KORA_DESIGN::get_local_loads(from, loads);
-    move_some_loads_nt(loads, to);
+    move_all_loads_nt(from, to);
     record<KORA_CTREE_MOVE_ALL_LOADS_RECORD>(from, to, std::move(loads));
 }
 

@@ -108,24 +108,25 @@ TEST_P(PreOptimization, RepairsByteEnablesOnlyWhenAskedTo) {
     cfg_set_value("infer_fix_write_enable_on_be_ram", "on");
     cfg_set_value("msg_debug_level", "3");
     GATE_DESIGN d;
-    const GATE_BUS be = d.inputs("be", 2), address = d.inputs("a", 2);
-    CDB_SGATE_RAM* ram = d.ram("mem", {address,
-                                       d.inputs("d", 16),
-                                       GATE_SIGNAL::vcc(),
-                                       d.input("clk"),
-                                       address,
-                                       16,
-                                       {be[0], be[0], be[1], be[1]}});
-    d.outputs("q", GATE_DESIGN::read_data(ram));
+    const GATE_SIGNAL clock = d.input("clk");
+    const auto make_port = [&](const std::string& name) {
+        const GATE_BUS be = d.inputs(name + "_be", 2), address = d.inputs(name + "_address", 2);
+        return GATE_RAM_PORT{address, d.inputs(name + "_data", 16), GATE_SIGNAL::vcc(), clock, address,
+                             16,      {be[0], be[0], be[1], be[1]}};
+    };
+    CDB_SGATE_RAM* ram = d.ram("mem", make_port("a"), make_port("b"));
+    d.outputs("qa", GATE_DESIGN::read_data(ram));
+    d.outputs("qb", GATE_DESIGN::read_data(ram, CDB_RAM_PORT_B));
     GATE_SIMULATOR before(d.netlist());
     POSTED_MESSAGES posted;
     opt_pre_optimize_ram_nodes(d.netlist(), DEV_FAMILY_TESKA);
 
     EXPECT_EQ(ram->get_byte_enable_width_a(), GetParam() ? 2u : 4u);
+    EXPECT_EQ(ram->get_byte_enable_width_b(), GetParam() ? 2u : 4u);
     EXPECT_EQ(find_difference(before, d.netlist()), "");
     if (!GetParam()) return;
-    EXPECT_THAT(posted.take_texts(), ElementsAre("Write enable for port A was created and connected to RAM",
-                                                 "Byte enables for port A were regrouped"));
+    EXPECT_THAT(posted.take_texts(), ElementsAre("Write enable for port A/B was created and connected to RAM",
+                                                 "Byte enables for port A/B were regrouped"));
 }
 INSTANTIATE_TEST_SUITE_P(, PreOptimization, testing::Bool());
 

@@ -1,6 +1,6 @@
 // Random edits, with markers taken, visited and freed in any order, across branches: at each marker
 // everything must be as it was when the marker was taken. The clock skews of retiming come and go meanwhile.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -10,10 +10,15 @@
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
 #include "tests/fitter/kora/design/kora_random_edits.h"
+#include "tests/fitter/kora/support/debug_lines.h"
 #include "tests/fitter/kora/support/kora_session.h"
 #include "tests/fitter/kora/support/kora_snapshot.h"
 
 namespace {
+
+using testing::AllOf;
+using testing::Contains;
+using testing::Not;
 
 constexpr int ATOMS = 120;
 constexpr int STEPS = 250;
@@ -43,6 +48,13 @@ struct CASE {
 };
 
 class KORA_UNDO : public testing::TestWithParam<CASE> {};
+
+// Each record describes itself, although the atoms that it was about have come and gone since.
+void expect_readable_history(const KORA_CTREE* ctree) {
+    DEBUG_LINES lines;
+    ctree->show_tree();
+    EXPECT_THAT(lines.take(), AllOf(Contains("  (you are here)"), Not(Contains(""))));
+}
 
 void run_random_edits(unsigned seed, const CASE& info) {
     ATOM_DESIGN design(info.family);
@@ -96,6 +108,7 @@ void run_random_edits(unsigned seed, const CASE& info) {
             note(step, edits.edit());
         }
     }
+    expect_readable_history(ctree);
     const KORA_SNAPSHOT last = snapshot();
     marks.free_all();
     switch_skews(false);

@@ -1,12 +1,14 @@
 // Random circuits against the simulator. RETIME_SEEDS in the environment asks for more of them.
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <random>
 
 #include "fitter/kora/retime/kora_rtm_pass.h"
 #include "tests/fitter/kora/retime/random_circuit.h"
 #include "tests/fitter/kora/retime/retiming.h"
 #include "tests/fitter/kora/support/kora_snapshot.h"
+#include "tests/scratch_folder.h"
 
 namespace {
 
@@ -43,6 +45,10 @@ const CASE CASES[] = {
       {"kora_flop_free_threshold", "0"}}},
     {"taint_mode", DEV_FAMILY_KELVO, KORA_POST_APL_BLE, {{"kora_use_tdc_taint", "on"}}},
     {"taint_mode_in_labs", DEV_FAMILY_ZANDOR, KORA_POST_QUENCH, {{"kora_use_tdc_taint", "on"}}},
+    {"dumping",
+     DEV_FAMILY_TESKA,
+     KORA_POST_APL_BLE,
+     {{"kora_rtm_dump_verilog", "on"}, {"kora_rtm_early_reset_anno", "on"}}},
 };
 
 class RandomCircuits : public testing::TestWithParam<CASE> {
@@ -50,6 +56,7 @@ protected:
     void SetUp() override {
         for (const auto& [name, value] : GetParam().settings) cfg_set_value(name, value);
         cfg_set_value("kora_rtm_cost_check", "on");
+        std::filesystem::current_path(m_folder.path());
     }
 
     // Each case has circuits of its own.
@@ -59,6 +66,9 @@ protected:
         return std::views::iota(first, first + (wanted ? std::atoi(wanted) : 15));
     }
     static const CASE& find_case() { return *std::ranges::find(CASES, GetParam().name, &CASE::name); }
+
+private:
+    SCRATCH_FOLDER m_folder;
 };
 
 TEST_P(RandomCircuits, EveryMoveKeepsTheFunctionOrLeavesNoTrace) {

@@ -36,7 +36,8 @@ struct WITH_SETTINGS {
 };
 
 // A design of so many registers, and memories that are described as "512x40". Letters in front make it a
-// ROM (o), a true dual port (t), a single port (s), forced into blocks (f) or a cell of the netlist (w).
+// ROM (o), a true dual port (t), a single port (s), forced into blocks (f) or a cell of the netlist (w), which
+// may be allowed to become registers (r); (j) is a cell with the address of the one before.
 class CHOICE {
 public:
     CHOICE(const DEVICE& device, const std::string& memories, int registers = 0)
@@ -72,7 +73,7 @@ private:
         const auto is = [&](char letter) { return word.find(letter) != std::string::npos; };
         const int depth = std::stoi(word.substr(word.find_first_of("123456789")));
         const int width = std::stoi(word.substr(word.find('x') + 1));
-        if (is('w')) return add_cell(depth, width);
+        if (is('w') || is('j')) return add_cell(depth, width, is('j'), is('r'));
         OPT_RAM_CANDIDATE* ram = is('s')   ? add<OPT_SINGLE_PORT_RAM_CANDIDATE>(depth, width)
                                  : is('o') ? add<SIZED_ROM>(depth, width)
                                            : add<OPT_RAM_CANDIDATE>(depth, width);
@@ -82,9 +83,11 @@ private:
     }
 
     // Two slices of one logical RAM, which must count once.
-    void add_cell(int depth, int width) {
+    void add_cell(int depth, int width, bool joins, bool may_be_registers) {
         const std::string name = "cell" + std::to_string(++m_cells);
-        const GATE_SIGNAL address = design.input(name + "_address");
+        if (!joins) m_address = design.input(name + "_address");
+        design.facade()->get_namespace()->get_name(name)->set_option(ACF_SMALL_RAM_TO_REGISTERS,
+                                                                     may_be_registers);
         for (const char* slice : {"_0", "_1"}) {
             auto* cell =
                 new CDB_SGATE_WYSIWYG_RAM_BLOCK(design.facade()->get_namespace()->get_name(name + slice));
@@ -93,7 +96,7 @@ private:
             cell->set_last_address(CDB_RAM_PORT_A, depth - 1);
             for (const CDB_RAM_PORT_ENUM port : {CDB_RAM_PORT_A, CDB_RAM_PORT_B})
                 cell->set_logical_width(port, width);
-            address.connect(new CDB_SGATE_ITERM(cell, DB_PORT_A_READ_ADDRESS, 0));
+            m_address.connect(new CDB_SGATE_ITERM(cell, DB_PORT_A_READ_ADDRESS, 0));
             const GATE_SIGNAL data = new CDB_SGATE_OTERM(cell);
             design.netlist()->add_node(cell, true);
             design.output(name + slice + "_q", data);
@@ -101,6 +104,7 @@ private:
     }
 
     int m_cells = 0;
+    GATE_SIGNAL m_address;  // of the last cell
 };
 
 constexpr DEV_FAMILY_ENUM TESKA = DEV_FAMILY_TESKA;
@@ -148,6 +152,10 @@ TEST(opt_ram_choice, gives_blocks_to_those_that_fill_them_best) {
          "ML"},
         {"a cell takes its block first", {TESKA, 0, 2, 0, PLENTY}, "w512x1 512x20 512x30", "-M"},
         {"a cell takes a small block", {TESKA, 1, 1, 0, PLENTY}, "w32x20 32x20 512x30", "-M"},
+        {"cells with the same inputs share a block", {TESKA, 0, 2, 0, PLENTY}, "w512x1 j512x1 512x30", "M"},
+        {"others don't", {TESKA, 0, 2, 0, PLENTY}, "w512x1 w512x1 512x30", "-"},
+        {"a small cell may go into registers", {TESKA, 0, 1, 0, PLENTY}, "wr8x1 512x30", "M"},
+        {"a large one may not", {TESKA, 0, 1, 0, PLENTY}, "wr64x1 512x30", "-"},
         {"cells of other families are not counted",
          {DEV_FAMILY_ZANDOR, 0, 2, 0, PLENTY},
          "w512x1 512x20 512x30",

@@ -163,26 +163,26 @@ static const char* get_port_names(bool port_a, bool port_b) {
 }
 
 static void fix_write_enables(CDB_SGATE_NETLIST* netlist, CDB_SGATE_SYNCHRONOUS_RAM* ram) {
-    bool port_a = false, port_b = false;
-    if (!ALGS_RAM_OPTIMIZER::algs_should_ram_we_be_fixed(ram, &port_a, &port_b)) return;
-    if (port_a) ALGS_RAM_OPTIMIZER::algs_create_we_signal_for_ram(netlist, ram, /*port_a=*/true);
-    if (port_b) ALGS_RAM_OPTIMIZER::algs_create_we_signal_for_ram(netlist, ram, /*port_a=*/false);
+    bool fix_a = false, fix_b = false;
+    if (!ALGS_RAM_OPTIMIZER::algs_should_ram_we_be_fixed(ram, &fix_a, &fix_b)) return;
+    if (fix_a) ALGS_RAM_OPTIMIZER::algs_create_we_signal_for_ram(netlist, ram, /*port_a=*/true);
+    if (fix_b) ALGS_RAM_OPTIMIZER::algs_create_we_signal_for_ram(netlist, ram, /*port_a=*/false);
     infer_msg_debug(MSG_D_LEVEL_3, "Write enable for port %s was created and connected to RAM",
-                    get_port_names(port_a, port_b));
+                    get_port_names(fix_a, fix_b));
 }
 
 static void regroup_byte_enables(CDB_SGATE_SYNCHRONOUS_RAM* ram, DEV_FAMILY_ENUM family) {
-    bool port_a = false, port_b = false;
-    if (!ALGS_RAM_OPTIMIZER::algs_should_ram_byte_en_width_be_fixed(ram, family, &port_a, &port_b)) return;
-    if (port_a) {
+    bool fix_a = false, fix_b = false;
+    if (!ALGS_RAM_OPTIMIZER::algs_should_ram_byte_en_width_be_fixed(ram, family, &fix_a, &fix_b)) return;
+    if (fix_a) {
         ALGS_RAM_OPTIMIZER::algs_re_arrange_be(ram, DB_PORT_A_BYTE_ENABLE, ram->get_write_data_width(),
                                                ram->get_byte_enable_width_a());
     }
-    if (port_b) {
+    if (fix_b) {
         ALGS_RAM_OPTIMIZER::algs_re_arrange_be(ram, DB_PORT_B_BYTE_ENABLE, ram->get_port_b_write_data_width(),
                                                ram->get_byte_enable_width_b());
     }
-    infer_msg_debug(MSG_D_LEVEL_3, "Byte enables for port %s were regrouped", get_port_names(port_a, port_b));
+    infer_msg_debug(MSG_D_LEVEL_3, "Byte enables for port %s were regrouped", get_port_names(fix_a, fix_b));
 }
 
 void opt_pre_optimize_ram_nodes(CDB_SGATE_NETLIST* netlist, DEV_FAMILY_ENUM family) {

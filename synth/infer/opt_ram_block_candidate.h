@@ -112,7 +112,7 @@ public:
     virtual void break_least_util(int& n_blocks_removed, int& n_regs_added);
     virtual void break_for_timing();
     virtual bool try_heuristic_config_and_update_ndffs(int& n_regs, bool& keep, OPT_CANDIDATES& candidates,
-                                                       OPT_RAM_BLOCK_CANDIDATE** new_candidate,
+                                                       OPT_RAM_BLOCK_CANDIDATE** new_cand,
                                                        int max_width_in_ram);
     virtual bool try_split_hierarchies(OPT_CANDIDATES* new_candidates, INFER_RESOURCE_COUNT_INFO* counts);
 

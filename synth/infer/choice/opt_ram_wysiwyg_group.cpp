@@ -47,7 +47,7 @@ void OPT_RAM_WYSIWYG_GROUP::insert(CDB_SGATE_WYSIWYG* cell) {
     if (as_ram_block(cell)) m_depth = std::max(m_depth, geometry.depth);
     m_width_a = infer_saturate(int64_t{m_width_a} + geometry.width_a);
     m_width_b = infer_saturate(int64_t{m_width_b} + geometry.width_b);
-    m_cells.push_back(cell);
+    m_wysiwygs.push_back(cell);
 }
 
 bool OPT_RAM_WYSIWYG_GROUP::belongs_to(CDB_SGATE_WYSIWYG* cell, const RTL_FAMILY_INFO* family_info,
@@ -56,9 +56,9 @@ bool OPT_RAM_WYSIWYG_GROUP::belongs_to(CDB_SGATE_WYSIWYG* cell, const RTL_FAMILY
     SUTIL_RAM_PACKING_CHECKER_SLICE_INFO slice;
     SUTIL_RAM_PACKING_CHECKER_SLICE_INFO first_slice;
     packager.package_sgate_data(cell, slice);
-    packager.package_sgate_data(m_cells.front(), first_slice);
+    packager.package_sgate_data(m_wysiwygs.front(), first_slice);
     return slice.get_block_type() == first_slice.get_block_type() &&
-           packager.all_non_datain_iterms_match(cell, m_cells.front()) &&
+           packager.all_non_datain_iterms_match(cell, m_wysiwygs.front()) &&
            SUTIL_RAM_PACKING_CHECKER(device->get_basic_info(), false)
                .are_ram_slices_compatible(slice, first_slice);
 }
@@ -69,5 +69,5 @@ bool OPT_RAM_WYSIWYG_GROUP::is_true_dual_port() const {
 }
 
 CDB_SGATE_WYSIWYG_RAM_BLOCK* OPT_RAM_WYSIWYG_GROUP::get_first_block() const {
-    return as_ram_block(m_cells.front());
+    return as_ram_block(m_wysiwygs.front());
 }

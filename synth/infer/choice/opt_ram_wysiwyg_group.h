@@ -22,11 +22,11 @@ public:
     bool is_true_dual_port() const;
 
     // In the order of inserting. The first stands for the group.
-    const std::vector<CDB_SGATE_WYSIWYG*>& get_cells() const { return m_cells; }
+    const std::vector<CDB_SGATE_WYSIWYG*>& get_cells() const { return m_wysiwygs; }
     CDB_SGATE_WYSIWYG_RAM_BLOCK* get_first_block() const;  // null when the first cell is no RAM block
 
 private:
-    std::vector<CDB_SGATE_WYSIWYG*> m_cells;  // never empty
+    std::vector<CDB_SGATE_WYSIWYG*> m_wysiwygs;  // never empty
     int m_depth = 0;
     int m_width_a = 0;
     int m_width_b = 0;

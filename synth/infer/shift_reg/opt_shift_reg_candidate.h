@@ -74,7 +74,7 @@ public:
     // Makes the best break that the registers allow, and deducts them; false when there is none. `keep` is false
     // when all that is left must go to registers.
     bool try_heuristic_config_and_update_ndffs(int& n_regs_available, bool& keep, OPT_CANDIDATES& candidates,
-                                               OPT_RAM_BLOCK_CANDIDATE** new_candidate,
+                                               OPT_RAM_BLOCK_CANDIDATE** new_cand,
                                                int max_width_in_ram) override;
     // For one tap: chains with complicated logic at an end leave, shortened there if they are long enough.
     bool update_for_critical_components(OPT_CANDIDATES& candidates, int, bool& all_removed) override;

@@ -86,7 +86,7 @@ void OPT_SHIFT_REG_CANDIDATE::break_for_timing() {
 
 bool OPT_SHIFT_REG_CANDIDATE::try_heuristic_config_and_update_ndffs(int& n_regs_available, bool& keep,
                                                                     OPT_CANDIDATES& candidates,
-                                                                    OPT_RAM_BLOCK_CANDIDATE** new_candidate,
+                                                                    OPT_RAM_BLOCK_CANDIDATE** new_cand,
                                                                     int max_width_in_ram) {
     const CRITICAL_BITS bits = compute_critical_bits_number();
     if (m_tds_verbose) trace_critical_bits(bits);
@@ -97,7 +97,7 @@ bool OPT_SHIFT_REG_CANDIDATE::try_heuristic_config_and_update_ndffs(int& n_regs_
             can_do_for_depth_plus_width_breaking(n_regs_available, bits.timing) &&
             should_do_for_depth_plus_width_breaking(bits.timing, max_width_in_ram)) {
             if (m_tds_verbose) infer_msg_debug("  Will do depth breaking after width breaking");
-            *new_candidate = perform_depth_after_width_break_first_stage(candidates);
+            *new_cand = perform_depth_after_width_break_first_stage(candidates);
             return true;
         }
         if (try_depth_break(bits, n_regs_available) || try_width_break(bits, n_regs_available, keep))

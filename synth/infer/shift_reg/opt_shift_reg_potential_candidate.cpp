@@ -131,10 +131,10 @@ void OPT_SHIFT_REG_POTENTIAL_CANDIDATE::compute_timing_info(std::shared_ptr<SHIF
     dump_timing_info();
 }
 
-void OPT_SHIFT_REG_POTENTIAL_CANDIDATE::clone_timing_info(const OPT_SHIFT_REG_POTENTIAL_CANDIDATE& other) {
+void OPT_SHIFT_REG_POTENTIAL_CANDIDATE::clone_timing_info(const OPT_SHIFT_REG_POTENTIAL_CANDIDATE& sr_bit) {
     if (!m_candidate_timing_info) return;
-    INFER_ASSERT(other.m_candidate_timing_info && other.get_number_of_taps() == get_number_of_taps());
-    m_candidate_timing_info = other.m_candidate_timing_info;
+    INFER_ASSERT(sr_bit.m_candidate_timing_info && sr_bit.get_number_of_taps() == get_number_of_taps());
+    m_candidate_timing_info = sr_bit.m_candidate_timing_info;
 }
 
 bool OPT_SHIFT_REG_POTENTIAL_CANDIDATE::is_more_timing_critical_than_other(

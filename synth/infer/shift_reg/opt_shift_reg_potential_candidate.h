@@ -35,7 +35,7 @@ public:
 
     // Timing. A chain that was never timed is less critical than any other.
     void compute_timing_info(std::shared_ptr<SHIFT_REG_TIMING> timing);
-    void clone_timing_info(const OPT_SHIFT_REG_POTENTIAL_CANDIDATE& other);  // if this one was timed
+    void clone_timing_info(const OPT_SHIFT_REG_POTENTIAL_CANDIDATE& sr_bit);  // if this one was timed
     bool is_timing_critical() const {
         return m_candidate_timing_info && m_candidate_timing_info->is_timing_critical();
     }

@@ -213,9 +213,10 @@ TEST_F(KORA_UNIT_COMMANDS, the_postlude_keeps_the_edits_of_a_marker_that_is_stil
     run("tim_undup r r2");
     EXPECT_THAT(run("reg_chain r"), Contains("Atom not found in reg_chain"));
     EXPECT_THAT(run("tim_connect r|q f|dataa"), Contains("Src oterm not found in connect"));
-    EXPECT_THAT(run("run_retime"), Contains("COMBS: 4      FFS: 4    "));
+    run("tim_undup idle f");
+    EXPECT_THAT(run("run_retime"), Contains("COMBS: 3      FFS: 4    "));
     kora_unit_run_cmd("vpr_postlude");
-    EXPECT_EQ(size(), size_before - 1);
+    EXPECT_EQ(size(), size_before - 2);
 }
 
 TEST_F(KORA_UNIT_COMMANDS, between_two_lines_the_timing_graph_is_that_of_the_netlist) {
@@ -426,6 +427,21 @@ TEST_F(KORA_UNIT_COMMANDS, rolling_gives_an_input_a_faster_pin) {
     EXPECT_GT(timing()->get_min_slack(f), slack);
 }
 
+TEST_F(TESTER, a_domain_is_named_by_the_clock_at_the_end_of_its_paths) {
+    CDB_ATOM_NODE *launch = m_design.clock("launch", 500), *latch = m_design.clock("latch", 500);
+    CDB_ATOM_NODE* from = m_design.reg("from", m_design.input("a"), {launch});
+    CDB_ATOM_NODE* detour = m_design.lut("detour", "!A", {from});
+    CDB_ATOM_NODE* to = m_design.reg("to", detour, {latch});
+    m_design.output("y", to);
+    m_design.set_grid(12, 12);
+    m_design.put(from, 1, 1, 1);
+    m_design.put(detour, 2, 10, 0);
+    m_design.put(to, 2, 1, 1);
+    m_design.begin_stage(KORA_POST_QUENCH);
+    EXPECT_THAT(run("run_dup domain 0"), Not(Contains(StartsWith("TRY"))));
+    EXPECT_THAT(run("run_dup domain 1"), Contains(StartsWith("TRY")));
+}
+
 TEST_F(TESTER, a_marker_undoes_retiming) {
     const TEMPORARY_SETTINGS settings("kora_run_late_retime=on");
     make_atom_sample(m_design, 300, 2);
@@ -442,7 +458,7 @@ TEST_F(TESTER, a_marker_undoes_retiming) {
 
 struct TRICK_COMMAND {
     const char* line;  // "@" stands for each fifth atom in turn
-    LINES said;        // how some lines begin
+    LINES said;        // in some line
     LINES not_said = {};
 };
 
@@ -469,11 +485,12 @@ TEST_P(KORA_UNIT_TRICKS, change_the_design_but_not_its_function) {
     std::set<std::string> lines;
     for (const std::string& line : commands) std::ranges::copy(run(line), std::inserter(lines, lines.end()));
 
-    const auto says = [&](const std::string& start) {
-        return std::ranges::any_of(lines, [&](const std::string& line) { return line.starts_with(start); });
+    const auto says = [&](const std::string& text) {
+        return std::ranges::any_of(
+            lines, [&](const std::string& line) { return line.find(text) != std::string::npos; });
     };
-    for (const std::string& start : GetParam().said) EXPECT_TRUE(says(start)) << start;
-    for (const std::string& start : GetParam().not_said) EXPECT_FALSE(says(start)) << start;
+    for (const std::string& text : GetParam().said) EXPECT_TRUE(says(text)) << text;
+    for (const std::string& text : GetParam().not_said) EXPECT_FALSE(says(text)) << text;
     EXPECT_EQ(check.find_fault(), "");
     EXPECT_EQ(find_difference(before, m_design.netlist()), "");
 }
@@ -483,7 +500,6 @@ const TRICK_COMMAND TRICK_COMMANDS[] = {
     {"run_dup only_move fast only_dup", {"TRY DUP", "Ignored word fast"}, {"TRY MOVE"}},
     {"run_dup domain -3 only_move", {"TRY MOVE"}, {"TRY DUP"}},
     {"run_dup domain 77", {}, {"TRY"}},
-    {"run_dup domain 0", {"TRY"}},
     {"run_resyn", {"ACCEPT RESYN"}},
     {"run_rdup only_dup", {"TRY RDUP"}, {"TRY MOVE"}},
     {"run_retime", {"COMBS: ", "Done running kora_retime"}},
@@ -493,8 +509,8 @@ const TRICK_COMMAND TRICK_COMMANDS[] = {
     {"dup_one @ only_move", {"TRY MOVE"}, {"TRY DUP", "ACCEPT", "REJECT"}},  // no timing test in this family
     {"tim_dup @ only_dup", {"TRY DUP"}, {"TRY MOVE"}},
     {"tim_dup @ fast", {"TRY MOVE", "Ignored word fast"}},
-    {"resyn_one @ AREA", {"TRY RESYN", "Ignored word AREA"}},
-    {"resyn_one @ area", {"TRY RESYN"}},
+    {"resyn_one @ AREA", {"TRY RESYN", "area +0) Atom", "Ignored word AREA"}},
+    {"resyn_one @ area", {"TRY RESYN"}, {"area +0) Atom"}},
 };
 
 INSTANTIATE_TEST_SUITE_P(commands, KORA_UNIT_TRICKS, testing::ValuesIn(TRICK_COMMANDS), [](const auto& info) {

@@ -34,15 +34,16 @@ int get_reach(const CDB_ATOM_NODE* lut) {
     return reach;
 }
 
-// Any LUTs of a larger sample have longer connections, and are seldom in the processor's cache. Those that are
-// alike at all sizes show whether the work itself grows: a few, whose connections are of the usual lengths.
+// Any LUTs of a larger sample have longer connections, and what lies around them is seldom in the processor's
+// cache. Those that are alike at all sizes show whether the work itself grows: their connections are of the
+// usual lengths, and each is asked several times in a row.
 std::vector<CDB_ATOM_NODE*> pick_luts(KORA_BENCH_DESIGN& d, bool alike) {
-    constexpr size_t FEW = 300, MANY = 100'000;
+    constexpr size_t COUNT = 100'000, TIMES_IN_A_ROW = 20;
     constexpr int USUAL_REACH = 15;  // 98 % of the smallest sample
     std::vector<CDB_ATOM_NODE*> luts;
-    while (luts.size() < (alike ? FEW : MANY)) {
+    while (luts.size() < COUNT) {
         CDB_ATOM_NODE* lut = d.any_lut();
-        if (!alike || get_reach(lut) <= USUAL_REACH) luts.push_back(lut);
+        if (!alike || get_reach(lut) <= USUAL_REACH) luts.insert(luts.end(), alike ? TIMES_IN_A_ROW : 1, lut);
     }
     return luts;
 }

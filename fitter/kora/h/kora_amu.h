@@ -68,8 +68,8 @@ public:
                       bool update_a2c, int verbose);
     void roll_connect_nt(CDB_ATOM_OTERM* src, int boundary_port_id, CDB_ATOM_ITERM* iterm, bool a2c,
                          bool update_a2c, int verbose);
-    bool invert_iterm(
-        CDB_ATOM_ITERM* iterm);  // false: it can't invert and is no constant. Timing is not told
+    // False: the input can't invert and is no constant. Timing is not told.
+    bool invert_iterm(CDB_ATOM_ITERM* iterm);
 
     // Loads. dup_oterm copies the driver's atom and gives the copy the loads; null: refused.
     void move_all_loads(CDB_ATOM_OTERM* from, CDB_ATOM_OTERM* to);
@@ -93,6 +93,7 @@ public:
     CDB_ATOM_NODE* create_comb_node(CDB_ATOM_NODE* tmpl, const char* name, const CDB_LUTMASK& mask);
     CDB_ATOM_NODE* create_comb_node_nt(CDB_ATOM_NODE* tmpl, const char* name, const CDB_LUTMASK& mask);
     CDB_ATOM_NODE* create_ff_node(CDB_ATOM_NODE* tmpl, const char* name);  // with the template's controls
+    // With the controls of these inputs: `in6` gives the asynchronous clear, `in30` the synchronous one.
     CDB_ATOM_NODE* create_ff_node(CDB_ATOM_NODE* tmpl, CDB_ATOM_ITERM* clk, CDB_ATOM_ITERM* ena,
                                   CDB_ATOM_ITERM* in6, CDB_ATOM_ITERM* in30, const char* name);
     CDB_ATOM_NODE* create_ff_node_nt(
@@ -134,6 +135,7 @@ public:
     void annotate_atom(CDB_ATOM_OTERM* oterm, bool in, bool out, bool undo_only);
     void annotate_atom_nt(CDB_ATOM_NODE* atom, CDB_ATOM_OTERM* oterm, bool in, bool out);
     void annotate_cell_edge(TDB_EDGE* edge, const KORA_TDB_CELL_DELAY& delays);
+    // A node has one delta: both are written in turn, and `delta1` stays.
     void set_annotation_delta(CDB_ATOM_ITERM* iterm, int delta0, int delta1);
     void set_annotation_delta_nt(TDB_NODE* node, int delta0, int delta1);
 

@@ -83,6 +83,8 @@ public:
     // LAB legality. The answer leaves the LAB as the host's checker built it in `lab`.
     bool apply_tx_to_lab(LBLK_LAB& lab, LBLK_TX_ON_ATOMS& tx, int lab_id) const;
     LBLK_OPTS get_lblk_opts() const;  // those of a full check
+    // Frozen LABs and those of LUTRAM pass unseen. Verbosity 1 prints the verdict, 2 also dumps an illegal
+    // LAB, 3 any.
     bool check_legal(int lab, int verbosity);
     bool check_legal_labs();
     void mark_ale_dirty(const std::pair<int, int>& lab_ale);

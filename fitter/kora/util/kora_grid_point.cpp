@@ -32,7 +32,11 @@ KORA_GRID_POINT kora_get_nearest_allowed(CDB_ATOM_NODE* atom, KORA_GRID_POINT po
                                        std::min(std::max(point.y, low.y), high.y)};
     if (kora_may_be_at(atom, in_bounds)) return in_bounds;
 
-    // A region of several rectangles does not fill its bounds.
+    // A region of several rectangles does not fill its bounds, and may reach beyond the grid.
+    KORA_GRID_POINT size;
+    KORA_DESIGN::Get()->get_nx_and_ny(&size.x, &size.y);
+    low = {std::max(low.x, 0), std::max(low.y, 0)};
+    high = {std::min(high.x, size.x - 1), std::min(high.y, size.y - 1)};
     std::optional<KORA_GRID_POINT> best;
     for (KORA_GRID_POINT at = low; at.x <= high.x; ++at.x) {
         for (at.y = low.y; at.y <= high.y; ++at.y) {

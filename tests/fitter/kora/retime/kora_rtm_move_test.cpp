@@ -588,7 +588,8 @@ TEST(Moves, KeepNewRegistersOutOfTheEmptyCornerOfARegion) {
     CDB_ATOM_NODE* cell = d.behind("A & B", {d.clk}, {d.clk});
     d.place(cell, 20, 20);
     RETIMING_MOVES r(d);
-    FITCC_ENV::s_env->get_snipa_region_list()->add_region(0, {{1, 1, 10, 2}, {1, 1, 2, 12}},
+    const KTL::BBOX_2D<int> beyond_grid = {20, 30, 25, 31};
+    FITCC_ENV::s_env->get_snipa_region_list()->add_region(0, {{1, 1, 10, 2}, {1, 1, 2, 12}, beyond_grid},
                                                           /*floating=*/false);
     for (const char* name : {"ra", "rb"}) {
         FITCC_ENV::s_env->get_design()->add_atom_location_constraint(

@@ -21,7 +21,7 @@ bool KORA_RTM_MOVE::BackwardRetimeComb() {
     if (!HasLoads(out) || !CollectFanoutFlops(out, nullptr))
         return Fail("Flops at fanout of LUT cannot be merged");
     if (!CheckFanoutCount()) return false;
-    if (!IsRetimableComb(m_context, cell, ALLOW_EXT | REJECT_INVERTER))
+    if (!IsRetimableComb(m_context, cell, ALLOW_EXT | REJECT_INVERTER) || WouldComeBack(cell, m_flop->pins()))
         return Fail("This is not a retimeable LUT");
     if (!m_state.CheckPartition()) return Fail("Flops not in the same partition");
     const CDB_ATOM_ITERM* first_load = m_flop->m_q->get_first_fanout(CDB_TRAVERSE::LOCAL);

@@ -19,7 +19,8 @@ bool KORA_RTM_MOVE::ForwardRetimeComb() {
     CDB_ATOM_OTERM* out = m_cells[0];
     if (!CollectFaninFlops(out, nullptr) || m_state.unique_flops().empty())
         return Fail("Flops at fanin are not compatible.");
-    if (!IsRetimableComb(m_context, out->get_my_node(), ALLOW_EXT | REJECT_INVERTER))
+    if (!IsRetimableComb(m_context, out->get_my_node(), ALLOW_EXT | REJECT_INVERTER) ||
+        WouldComeBack(out->get_my_node(), m_flop->pins()))
         return Fail("LUT is not retimeable.");
     if (!m_state.CheckPartition()) return Fail("Flops and LUT not in the same partition");
     return CrossForward(m_state.rtm_flops(out));

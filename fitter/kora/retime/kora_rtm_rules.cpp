@@ -56,6 +56,10 @@ bool IsRetimableComb(const KORA_RTM_CONTEXT& context, CDB_ATOM_NODE* atom, unsig
     return !IsDontTouch(atom);
 }
 
+bool WouldComeBack(const CDB_ATOM_NODE* cell, const KORA_RTM_PINS& pins) {
+    return pins.HasClear() && KORA_DESIGN::is_inverter(cell);
+}
+
 bool CheckLutInputs(const KORA_RTM_CONTEXT& context, CDB_ATOM_NODE* lut) {
     if (!context.settings.check_lut_inputs || context.stage != KORA_PRE_APL_BLE) return true;
     return std::ranges::none_of(lut->iterms(), [&](CDB_ATOM_ITERM* iterm) {

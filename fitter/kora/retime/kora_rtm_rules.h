@@ -1,6 +1,7 @@
 #pragma once
 
 #include "fitter/kora/retime/kora_rtm_context.h"
+#include "fitter/kora/retime/kora_rtm_pins.h"
 
 // Which cells and carry chains a register may cross, and which may take an inversion.
 
@@ -12,6 +13,8 @@ enum KORA_RTM_CELL_FLAGS : unsigned {
 };
 
 bool IsRetimableComb(const KORA_RTM_CONTEXT& context, CDB_ATOM_NODE* atom, unsigned flags);
+// An inverter that a register with a clear crosses is made anew, even where initial states are ignored.
+bool WouldComeBack(const CDB_ATOM_NODE* cell, const KORA_RTM_PINS& pins);
 bool CheckLutInputs(const KORA_RTM_CONTEXT& context, CDB_ATOM_NODE* lut);  // when asked: all are timed
 bool IsSharedArithInput(const CDB_ATOM_ITERM* iterm);                      // its driver feeds another table
 

@@ -538,6 +538,20 @@ TEST(Moves, IgnoreTheInitialStateWhenToldToButNeverAClear) {
     expect_inversion_only_with_a_clear(/*are_dont_care=*/false);
 }
 
+// Each crossing would make a new inverter to cross, for ever.
+TEST(Moves, CrossAnInverterOnlyWithoutAClear) {
+    if (!restart_with_settings("kora_rtm_ignore_initial_state = on")) return;
+    for (const bool forward : {FORWARD, BACKWARD}) {
+        for (const bool has_clear : {false, true}) {
+            SCENE d;
+            const ATOM_CONTROLS controls{d.clk, OPEN, has_clear ? d.c : OPEN};
+            CDB_ATOM_NODE* cell = d.lut("f", "!A", {d.reg("in", d.a, controls)});
+            d.output("y", d.reg("out", cell, controls));
+            EXPECT_EQ(RETIMING_MOVES(d).move(cell, forward), !has_clear);
+        }
+    }
+}
+
 TEST(Moves, IgnoreADontCareStateInHybridModeButNeverAClear) {
     set({{"kora_rtm_enable_ccycle_hybrid_retiming", "on"}});
     expect_inversion_only_with_a_clear(/*are_dont_care=*/true);

@@ -425,6 +425,30 @@ TEST(Moves, FindAnotherSlotForABypassedRegisterInAnIllegalLab) {
     }
 }
 
+// The register "load" gets a new source, and its data is the eighth or ninth signal into an ALE that takes eight.
+TEST(Moves, TakeNoFrozenLabOnTrustWhoseSourcesChange) {
+    for (const int h_inputs : {3, 4}) {
+        SCOPED_TRACE(h_inputs);
+        SCENE d(DEV_FAMILY_KELVO);
+        d.set_grid(10, 10);
+        CDB_ATOM_NODE* cell = d.behind("A & B", {d.clk}, {d.clk});
+        d.outputs("z", {d.reg("load", cell, {d.clk}), d.lut("g", "A & B & C & D", d.inputs("p", 4)),
+                        d.lut("h", "A | B | C", d.inputs("q", h_inputs))});
+        d.put(cell, 2, 2, 0);
+        d.put(d.find("ra"), 2, 2, 1);
+        d.put(d.find("rb"), 2, 2, 2);
+        d.put(d.find("g"), 2, 3, 0);
+        d.put(d.find("load"), 2, 3, 1);
+        d.put(d.find("h"), 2, 3, 3);
+        d.freeze_lab_of(d.find("load"));
+        RETIMING_MOVES r(d, KORA_POST_QUENCH);
+        const KORA_SNAPSHOT snapshot = take_snapshot();
+        const bool is_kept = r.forward(cell);
+        EXPECT_EQ(is_kept, h_inputs == 3);
+        EXPECT_EQ(is_kept ? r.find_fault() : compare_snapshots(snapshot, take_snapshot()), "");
+    }
+}
+
 TEST(Moves, StayWithinAPartition) {
     RETIMING_LINES lines;
     for (const bool forward : {FORWARD, BACKWARD}) {

@@ -43,6 +43,7 @@ bool TDB_DELAY_MEMORY::get_place(const TDB_NODE* node, PLACE& place) const {
     const TDB_NETLIST_CELL* cell = node ? node->get_cell() : nullptr;
     const CDB_ATOM_NODE* atom = cell && cell->get_atom() ? m_netlist.find_atom(cell->get_atom_id()) : nullptr;
     if (!atom) return false;
+    if (m_ignores_places) return true;
     if (PTI_PLACES* places = PTI_PLACES::get()) places->get_lab_slot(atom, &place.lab, &place.slot);
     place.x = atom->get_x();
     place.y = atom->get_y();

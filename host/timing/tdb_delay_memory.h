@@ -16,6 +16,9 @@ public:
     void remember(const TDB_EDGE& edge);
     bool recall(TDB_EDGE& edge) const;  // false, and the edge is unchanged, when nothing is known
 
+    // For an editor that leaves delays alone when it moves an atom: they come back at any place.
+    void ignore_places() { m_ignores_places = true; }
+
     // What is known by now serves no undo any more, once the graph has followed all edits up to here.
     void end_history() { ++m_history; }
     void follow_edits() { m_first_needed = m_history; }
@@ -53,4 +56,5 @@ private:
     std::size_t m_next_clean_up = MIN_SIZE;  // entries at which useless ones are dropped
     unsigned m_history = 0;
     unsigned m_first_needed = 0;
+    bool m_ignores_places = false;
 };

@@ -13,6 +13,7 @@
 #include "host/fitter/kora_labmgr_interface.h"
 #include "host/fitter/snapbuild_op.h"
 #include "host/timing/pti.h"
+#include "host/timing/tdb_delay_memory.h"
 
 // The queue must report a deleted atom's id, but never touch its object.
 class KORA_TDB_API::DELETION_OBSERVER : public AMM_CALLBACK_INTERFACE {
@@ -49,6 +50,9 @@ KORA_TDB_API::KORA_TDB_API(CDB_ATOM_NETLIST* netlist, KORA_STRATEGY_TYPE stage)
     if (m_use_tdc_taint) {
         m_slm_present = KORA_DESIGN::is_slm_present(netlist);
         m_deletion_observer = std::make_unique<DELETION_OBSERVER>(m_new_atoms, amu);
+        // The graph parts a connection late, when its ends may have moved. With no model to estimate
+        // it after an undo, its old delay must come back whatever the places were then.
+        if (!m_anno->has_model()) m_tdb_netlist->get_memory()->ignore_places();
     } else if (is_ble_stage ||
                (cfg_is_on("kora_u2b2_all_stage", true) && !SNAPBUILD_OP::is_recompile_place_fixup_kora())) {
         m_seen = std::make_unique<AMM_ATOM_ATTR_SPARSE<int>>("seen", amu);
@@ -126,18 +130,21 @@ void KORA_TDB_API::update_timing_graph() {
                  "taint_mgr->tdc_reflects_atom_netlist_exactly()");
     for (const auto& [atom, data] : slm_records) design->m_lab_mgr->restore_slm_data(atom, data);
 
-    if (m_disable_incr_timing_for_taint) {
+    // With current annotation the whole-graph pass writes no delay, and would replace the deltas that an
+    // undo needs.
+    if (m_disable_incr_timing_for_taint && !m_anno->uses_current_annotation()) {
         m_anno->annotate_edge_delays();
-        m_tdc_incr->full_timing_update();
-        m_tdc_incr->set_incremental_timing(true);
-        if (m_track_changed_flops) m_tdc_incr->set_changed_registers(changed_registers);
-        return;
+    } else {
+        for (const auto& [id, atom] : queue) {
+            if (!atom) continue;
+            m_anno->annotate_input_edge_delays(atom, nullptr, false);
+            if (edited.contains(id)) m_anno->annotate_output_edge_delays(atom, nullptr, nullptr);
+        }
     }
-    for (const auto& [id, atom] : queue) {
-        if (!atom) continue;
-        m_anno->annotate_input_edge_delays(atom, nullptr, false);
-        if (edited.contains(id)) m_anno->annotate_output_edge_delays(atom, nullptr, nullptr);
-    }
+    if (!m_disable_incr_timing_for_taint) return;
+    m_tdc_incr->full_timing_update();
+    m_tdc_incr->set_incremental_timing(true);
+    if (m_track_changed_flops) m_tdc_incr->set_changed_registers(changed_registers);
 }
 
 void KORA_TDB_API::full_update_timing(bool reannotate) {

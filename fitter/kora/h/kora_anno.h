@@ -34,6 +34,7 @@ public:
     int get_fdi_delay2(const KORA_DELAY_HINT& hint, TDB_NODE* node);       // with the node's delta
     void set_fdi(int x1, int y1, int x2, int y2, int delay);               // the first value stays
     bool has_fdi() const { return !m_fdi.empty(); }
+    bool has_model() const { return m_use_talvi || m_pti_dem; }
     int get_intra_lab_delay();
     int get_max_intra_lab_delay() const { return m_max_intra_lab; }
     void init_talvi_timing_model();

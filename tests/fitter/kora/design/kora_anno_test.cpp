@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "fitter/kora/h/kora_trial.h"
 #include "host/common/cfg.h"
 #include "host/fitter/kora_labmgr_interface.h"
 #include "host/fitter/snapbuild_op.h"
@@ -301,6 +302,36 @@ TEST_F(KORA_ANNO_TEST, before_placement_a_stage_begins_with_the_estimates_in_pla
     const KORA_TDB_4_DELAY at_first = delays(m_far);
     timing()->annotate_edge_delays(m_far);
     EXPECT_EQ(delays(m_far), at_first);
+}
+
+// In taint mode timing hears of a new driver only when the load has moved as well.
+TEST_F(KORA_ANNO_TEST, a_load_that_was_relinked_and_moved_on_trial_gets_its_real_delay_back) {
+    const std::pair<const char*, const char*> settings[] = {{"kora_pti_dem", "off"},
+                                                            {"kora_disable_incr_timing_for_taint", "on"}};
+    const KORA_TDB_4_DELAY real = {700, 500, 650, 450};
+    cfg_set_value("kora_use_tdc_taint", "on");
+    for (const auto& [name, value] : settings) {
+        cfg_set_value(name, value);
+        SNAPBUILD_OP::set_place_fixup(true);
+        begin(KORA_POST_APL_BLE);
+        write(m_far, real);
+        timing()->full_update_timing(true);
+        {
+            const KORA_TRIAL trial;
+            KORA_AMU_CONNECTION link;
+            link.driver = m_first->get_own_oterm();
+            link.iterm = in(m_far);
+            m_session->amu()->connect_iterm(&link, true);
+            m_session->amu()->set_ble_location(m_far, 2, 2);
+            timing()->update_timing_graph();
+            EXPECT_NE(delays(m_far), real) << name;
+        }
+        timing()->update_timing_graph();
+        EXPECT_EQ(delays(m_far), real) << name;
+        TearDown();
+        cfg_set_value(name, "");
+    }
+    cfg_set_value("kora_use_tdc_taint", "");
 }
 
 TEST_F(KORA_ANNO_TEST, an_ordinary_run_keeps_no_differences) {

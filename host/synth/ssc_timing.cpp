@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <span>
 #include <unordered_map>
 
 #include "host/common/cmp.h"
@@ -91,7 +92,7 @@ int get_delay(const CDB_SGATE_NODE* node) {
     }
 }
 
-// One analysis of a netlist.
+// One analysis of a netlist. A large one is far larger than the cache, so it is read once, into tables.
 class SSC_ANALYSIS {
 public:
     SSC_ANALYSIS(CDB_SGATE_NETLIST* netlist, bool relaxed);
@@ -100,194 +101,211 @@ public:
     void write(SLACKS* slacks, REQUIREMENTS* requirements, int* worst_slack);
 
 private:
-    // A gate's outputs. Times count from the clock edge that starts a path.
+    static constexpr unsigned NONE = UINT_MAX;
+
+    // A driven input at which paths end or pass on.
+    struct INPUT {
+        CDB_SGATE_ITERM* iterm;
+        unsigned source;      // in m_gates; NONE for a gate that no path passes
+        int period;           // of the clock that ends its worst path
+        int slack = INT_MAX;  // while it lies on no path
+    };
+    // A gate at which paths begin or pass on. Times are those of its outputs, from the clock edge that starts a path.
     struct GATE_TIMES {
-        bool is_in_netlist = false;
-        bool is_reached = false;  // a path from a constrained clock comes here
+        unsigned id;
+        unsigned first_input, end_input;  // in m_inputs
+        int delay;                        // 0 where paths begin and end
+        int arrival = -1;                 // latest; -1: none yet
+        int required = INT_MAX;           // latest that all ends allow
+        int period = 0;                   // of the clock at the end that allows least
+        bool is_reached = false;          // a path from a constrained clock comes here
         enum : char { NEW, OPEN, SORTED } state = NEW;
-        int arrival = -1;        // latest; -1: none yet
-        int required = INT_MAX;  // latest that all ends allow
-        int period = 0;          // of the clock at the end that allows least
-    };
-    struct END {
-        CDB_SGATE_ITERM* iterm;
-        int period;
-    };
-    struct ENTRY {
-        CDB_SGATE_ITERM* iterm;
-        int slack;
-        int period;
     };
 
-    // Null for a gate outside the netlist, which no path passes.
-    GATE_TIMES* find(const CDB_SGATE_NODE* node);
+    void add_gate(const CDB_SGATE_NODE* node);
+    void add_input(CDB_SGATE_ITERM* iterm, int period);
     void add_ends(const CDB_SGATE_NODE* node);
-    void mark_reached_gates(const CDB_SGATE_NODE* start);
-    bool sort_gates_before(CDB_SGATE_ITERM* end);
+    void number_sources();
+    std::span<INPUT> get_inputs(const GATE_TIMES& gate) {
+        return {m_inputs.data() + gate.first_input, m_inputs.data() + gate.end_input};
+    }
+
+    void mark_reached_gates();
+    bool sort_gates_before(const INPUT& end);
     void find_arrivals();
     void find_slacks();
-    void add_entry(CDB_SGATE_ITERM*, int required, int period);
+    void require(INPUT& input, int required, int period);
 
     int m_connection;
-    unsigned m_first_id = 0;
-    std::vector<CDB_SGATE_NODE*> m_nodes;
-    std::vector<GATE_TIMES> m_times;            // by gate id, from m_first_id on
-    std::vector<END> m_ends;                    // of paths
-    std::vector<const CDB_SGATE_NODE*> m_open;  // reached, but not yet their loads
-    std::vector<CDB_SGATE_NODE*> m_sorted;      // gates between starts and ends, drivers first
-    std::vector<ENTRY> m_entries;
+    std::vector<GATE_TIMES> m_gates;
+    std::vector<INPUT> m_inputs;     // gate by gate
+    std::vector<unsigned> m_starts;  // their inputs are the ends
+    std::vector<unsigned> m_sorted;  // gates between starts and ends, drivers first
 };
 
 SSC_ANALYSIS::SSC_ANALYSIS(CDB_SGATE_NETLIST* netlist, bool relaxed)
     : m_connection(relaxed ? 0 : CONNECTION) {
-    unsigned last_id = 0;
-    m_first_id = UINT_MAX;
-    for (CDB_SGATE_NODE* node : netlist->nodes()) {
-        m_nodes.push_back(node);
-        m_first_id = std::min(m_first_id, node->get_id());
-        last_id = std::max(last_id, node->get_id());
-    }
-    if (m_nodes.empty()) return;
-    m_times.resize(last_id - m_first_id + 1);
-    for (const CDB_SGATE_NODE* node : m_nodes) m_times[node->get_id() - m_first_id].is_in_netlist = true;
+    for (const CDB_SGATE_NODE* node : netlist->nodes()) add_gate(node);
+    number_sources();
 }
 
-SSC_ANALYSIS::GATE_TIMES* SSC_ANALYSIS::find(const CDB_SGATE_NODE* node) {
-    const unsigned index = node->get_id() - m_first_id;
-    return index < m_times.size() && m_times[index].is_in_netlist ? &m_times[index] : nullptr;
-}
-
-// A large netlist is far larger than the cache, so all that one gate needs is done in one visit.
-bool SSC_ANALYSIS::run() {
-    for (const CDB_SGATE_NODE* node : m_nodes) {
-        if (!is_start(node)) continue;
-        mark_reached_gates(node);
+void SSC_ANALYSIS::add_gate(const CDB_SGATE_NODE* node) {
+    const int delay = get_delay(node);
+    const unsigned first_input = m_inputs.size();
+    if (delay > 0) {
+        for (unsigned i = 0; i < node->get_iterm_count(); ++i) add_input(node->get_iterm(i), /*period=*/0);
+    } else if (is_start(node)) {
+        m_starts.push_back(m_gates.size());
         add_ends(node);
+    } else {
+        return;
     }
-    for (const END& end : m_ends) {
-        if (!sort_gates_before(end.iterm)) return false;
+    m_gates.push_back({node->get_id(), first_input, unsigned(m_inputs.size()), delay});
+}
+
+// Its source is an id until all gates are known.
+void SSC_ANALYSIS::add_input(CDB_SGATE_ITERM* iterm, int period) {
+    if (iterm && iterm->get_source())
+        m_inputs.push_back({iterm, iterm->get_source()->get_my_node()->get_id(), period});
+}
+
+void SSC_ANALYSIS::add_ends(const CDB_SGATE_NODE* node) {
+    if (node->get_sgate_type() == CDB_SGATE_DFF_ENUM) {
+        const int period = get_period(node->get_iterm(CDB_SGATE_DFF::CLOCK));
+        add_input(node->get_iterm(CDB_SGATE_DFF::DATA), period);
+        add_input(node->get_iterm(CDB_SGATE_DFF::ENABLE), period);
+    } else if (node->get_sgate_type() == CDB_SGATE_SYNCHRONOUS_RAM_ENUM) {
+        for (unsigned i = 0; i < node->get_iterm_count(); ++i) {
+            CDB_SGATE_ITERM* iterm = node->get_iterm(i);
+            const int period = get_ram_capture_period(static_cast<const CDB_SGATE_RAM*>(node), iterm);
+            if (period > 0) add_input(iterm, period);
+        }
+    }
+}
+
+void SSC_ANALYSIS::number_sources() {
+    if (m_gates.empty()) return;
+    const auto [first, last] = std::ranges::minmax(m_gates, {}, &GATE_TIMES::id);
+    std::vector<unsigned> by_id(last.id - first.id + 1, NONE);
+    for (unsigned i = 0; i < m_gates.size(); ++i) by_id[m_gates[i].id - first.id] = i;
+    for (INPUT& input : m_inputs) {
+        const unsigned index = input.source - first.id;
+        input.source = index < by_id.size() ? by_id[index] : NONE;
+    }
+}
+
+bool SSC_ANALYSIS::run() {
+    mark_reached_gates();
+    for (const unsigned start : m_starts) {
+        for (const INPUT& end : get_inputs(m_gates[start])) {
+            if (!sort_gates_before(end)) return false;
+        }
     }
     find_arrivals();
     find_slacks();
     return true;
 }
 
-void SSC_ANALYSIS::add_ends(const CDB_SGATE_NODE* node) {
-    const auto add = [this](CDB_SGATE_ITERM* iterm, int period) {
-        if (iterm && iterm->get_source() && period > 0) m_ends.push_back({iterm, period});
+void SSC_ANALYSIS::mark_reached_gates() {
+    // The loads of each gate, as linked lists.
+    struct LOAD {
+        unsigned gate, next;
     };
-    if (node->get_sgate_type() == CDB_SGATE_DFF_ENUM) {
-        const int period = get_period(node->get_iterm(CDB_SGATE_DFF::CLOCK));
-        add(node->get_iterm(CDB_SGATE_DFF::DATA), period);
-        add(node->get_iterm(CDB_SGATE_DFF::ENABLE), period);
-    } else if (node->get_sgate_type() == CDB_SGATE_SYNCHRONOUS_RAM_ENUM) {
-        for (unsigned i = 0; i < node->get_iterm_count(); ++i) {
-            if (CDB_SGATE_ITERM* iterm = node->get_iterm(i))
-                add(iterm, get_ram_capture_period(static_cast<const CDB_SGATE_RAM*>(node), iterm));
+    std::vector<unsigned> first_loads(m_gates.size(), NONE);
+    std::vector<LOAD> loads;
+    for (unsigned i = 0; i < m_gates.size(); ++i) {
+        if (m_gates[i].delay == 0) continue;
+        for (const INPUT& input : get_inputs(m_gates[i])) {
+            if (input.source != NONE)
+                loads.push_back({i, std::exchange(first_loads[input.source], loads.size())});
         }
     }
-}
-
-void SSC_ANALYSIS::mark_reached_gates(const CDB_SGATE_NODE* start) {
-    GATE_TIMES* start_times = find(start);
-    start_times->is_reached = true;
-    start_times->state = GATE_TIMES::SORTED;
-    start_times->arrival = CLOCK_TO_OUTPUT;
-    for (m_open = {start}; !m_open.empty();) {
-        const CDB_SGATE_NODE* node = m_open.back();
-        m_open.pop_back();
-        for (unsigned i = 0; i < node->get_oterm_count(); ++i) {
-            const CDB_SGATE_OTERM* oterm = node->get_oterm(i);
-            for (unsigned load = 0; oterm && load < oterm->get_fanout_count(); ++load) {
-                const CDB_SGATE_NODE* next = oterm->get_fanout(load)->get_my_node();
-                GATE_TIMES* times = find(next);
-                if (!times || times->is_reached || get_delay(next) == 0) continue;
-                times->is_reached = true;
-                m_open.push_back(next);
-            }
+    for (const unsigned start : m_starts) {
+        m_gates[start].state = GATE_TIMES::SORTED;
+        m_gates[start].arrival = CLOCK_TO_OUTPUT;
+    }
+    for (std::vector<unsigned> open = m_starts; !open.empty();) {
+        const unsigned gate = open.back();
+        open.pop_back();
+        for (unsigned load = first_loads[gate]; load != NONE; load = loads[load].next) {
+            if (!std::exchange(m_gates[loads[load].gate].is_reached, true)) open.push_back(loads[load].gate);
         }
     }
 }
 
 // Walks backwards through the gates that a path reaches; false when it meets a loop.
-bool SSC_ANALYSIS::sort_gates_before(CDB_SGATE_ITERM* end) {
+bool SSC_ANALYSIS::sort_gates_before(const INPUT& end) {
     struct STEP {
-        CDB_SGATE_NODE* node;
+        unsigned gate;
         unsigned next_input;
     };
     std::vector<STEP> open;
-    const auto enter = [&](const CDB_SGATE_ITERM* iterm) {
-        if (!iterm || !iterm->get_source()) return true;
-        CDB_SGATE_NODE* node = iterm->get_source()->get_my_node();
-        GATE_TIMES* times = find(node);
-        if (!times || !times->is_reached || times->state == GATE_TIMES::SORTED) return true;
-        if (times->state == GATE_TIMES::OPEN) return false;
-        times->state = GATE_TIMES::OPEN;
-        open.push_back({node, 0});
+    const auto enter = [&](const INPUT& input) {
+        if (input.source == NONE) return true;
+        GATE_TIMES& gate = m_gates[input.source];
+        if (!gate.is_reached || gate.state == GATE_TIMES::SORTED) return true;
+        if (gate.state == GATE_TIMES::OPEN) return false;
+        gate.state = GATE_TIMES::OPEN;
+        open.push_back({input.source, gate.first_input});
         return true;
     };
     enter(end);
     while (!open.empty()) {
         STEP& step = open.back();
-        if (step.next_input < step.node->get_iterm_count()) {
-            if (!enter(step.node->get_iterm(step.next_input++))) return false;
+        if (step.next_input < m_gates[step.gate].end_input) {
+            if (!enter(m_inputs[step.next_input++])) return false;
             continue;
         }
-        find(step.node)->state = GATE_TIMES::SORTED;
-        m_sorted.push_back(step.node);
+        m_gates[step.gate].state = GATE_TIMES::SORTED;
+        m_sorted.push_back(step.gate);
         open.pop_back();
     }
     return true;
 }
 
 void SSC_ANALYSIS::find_arrivals() {
-    for (const CDB_SGATE_NODE* node : m_sorted) {
-        int arrival = -1;
-        for (unsigned i = 0; i < node->get_iterm_count(); ++i) {
-            const CDB_SGATE_ITERM* iterm = node->get_iterm(i);
-            if (!iterm || !iterm->get_source()) continue;
-            const GATE_TIMES* source = find(iterm->get_source()->get_my_node());
-            if (source) arrival = std::max(arrival, source->arrival);
+    for (const unsigned i : m_sorted) {
+        GATE_TIMES& gate = m_gates[i];
+        for (const INPUT& input : get_inputs(gate)) {
+            if (input.source != NONE) gate.arrival = std::max(gate.arrival, m_gates[input.source].arrival);
         }
-        find(node)->arrival = arrival + m_connection + get_delay(node);
+        gate.arrival += m_connection + gate.delay;
     }
 }
 
 void SSC_ANALYSIS::find_slacks() {
-    for (const END& end : m_ends) add_entry(end.iterm, end.period - SETUP, end.period);
+    for (const unsigned start : m_starts) {
+        for (INPUT& end : get_inputs(m_gates[start])) require(end, end.period - SETUP, end.period);
+    }
     for (size_t i = m_sorted.size(); i-- > 0;) {
-        const CDB_SGATE_NODE* node = m_sorted[i];
-        const GATE_TIMES times = *find(node);
-        for (unsigned k = 0; k < node->get_iterm_count(); ++k) {
-            CDB_SGATE_ITERM* iterm = node->get_iterm(k);
-            if (iterm && iterm->get_source())
-                add_entry(iterm, times.required - get_delay(node), times.period);
-        }
+        const GATE_TIMES& gate = m_gates[m_sorted[i]];
+        for (INPUT& input : get_inputs(gate)) require(input, gate.required - gate.delay, gate.period);
     }
 }
 
 // The signal must be at the terminal by `required`.
-void SSC_ANALYSIS::add_entry(CDB_SGATE_ITERM* iterm, int required, int period) {
-    GATE_TIMES* source = find(iterm->get_source()->get_my_node());
-    if (!source || source->arrival < 0) return;
+void SSC_ANALYSIS::require(INPUT& input, int required, int period) {
+    if (input.source == NONE || m_gates[input.source].arrival < 0) return;
+    GATE_TIMES& source = m_gates[input.source];
     required -= m_connection;
-    m_entries.push_back({iterm, required - source->arrival, period});
-    if (required >= source->required) return;
-    source->required = required;
-    source->period = period;
+    input.slack = required - source.arrival;
+    input.period = period;
+    if (required >= source.required) return;
+    source.required = required;
+    source.period = period;
 }
 
 void SSC_ANALYSIS::write(SLACKS* slacks, REQUIREMENTS* requirements, int* worst_slack) {
+    std::erase_if(m_inputs, [](const INPUT& input) { return input.slack == INT_MAX; });
     // In the order of the maps each entry goes to the end, without a search.
-    std::sort(m_entries.begin(), m_entries.end(),
-              [](const ENTRY& a, const ENTRY& b) { return std::less<>()(a.iterm, b.iterm); });
-    for (const ENTRY& entry : m_entries) {
-        *worst_slack = std::min(*worst_slack, entry.slack);
-        const float ratio = static_cast<float>(entry.slack) / entry.period;
-        slacks->emplace_hint(slacks->end(), entry.iterm, SSC_ITERM_TIMING_INFO{ratio, entry.slack});
+    std::ranges::sort(m_inputs, {}, &INPUT::iterm);
+    for (const INPUT& input : m_inputs) {
+        *worst_slack = std::min(*worst_slack, input.slack);
+        const float ratio = static_cast<float>(input.slack) / input.period;
+        slacks->emplace_hint(slacks->end(), input.iterm, SSC_ITERM_TIMING_INFO{ratio, input.slack});
         if (requirements) {
-            requirements->emplace_hint(requirements->end(), entry.iterm,
-                                       SSC_ITERM_REQUIREMENT_INFO{entry.period});
+            requirements->emplace_hint(requirements->end(), input.iterm,
+                                       SSC_ITERM_REQUIREMENT_INFO{input.period});
         }
     }
 }

@@ -59,22 +59,25 @@ static bool is_root(const CDB_SGATE_NODE* node) {
     }
 }
 
+// Most drivers stand before their loads, so a walk from the last gate to the first reads memory in order.
+// Only a driver that the walk has passed already is visited out of turn.
 void CDB_SGATE_NETLIST::sweep() {
     std::vector<bool> is_used(m_slots.size());
-    std::vector<CDB_SGATE_NODE*> to_visit;
-    auto use = [&](CDB_SGATE_NODE* node) {
-        if (node->m_netlist != this || is_used[node->m_slot] || !m_slots[node->m_slot]) return;
-        is_used[node->m_slot] = true;
-        to_visit.push_back(node);
-    };
-    for (CDB_SGATE_NODE* node : nodes()) {
-        if (is_root(node)) use(node);
-    }
-    while (!to_visit.empty()) {
-        CDB_SGATE_NODE* node = to_visit.back();
-        to_visit.pop_back();
-        for (const auto& iterm : node->m_iterms) {
-            if (iterm && iterm->get_source()) use(iterm->get_source()->get_my_node());
+    std::vector<size_t> to_visit;
+    for (size_t turn = m_slots.size(); turn-- > 0;) {
+        if (!m_slots[turn] || !(is_used[turn] || is_root(m_slots[turn].get()))) continue;
+        is_used[turn] = true;
+        for (to_visit = {turn}; !to_visit.empty();) {
+            const CDB_SGATE_NODE* node = m_slots[to_visit.back()].get();
+            to_visit.pop_back();
+            for (const auto& iterm : node->m_iterms) {
+                if (!iterm || !iterm->get_source()) continue;
+                const CDB_SGATE_NODE* driver = iterm->get_source()->get_my_node();
+                const size_t slot = driver->m_slot;
+                if (driver->m_netlist != this || is_used[slot] || !m_slots[slot]) continue;
+                is_used[slot] = true;
+                if (slot > turn) to_visit.push_back(slot);
+            }
         }
     }
     for (size_t slot = 0; slot < m_slots.size(); ++slot) {

@@ -60,6 +60,10 @@ TEST(CDB_SGATE_NETLIST, sweep_takes_what_leads_to_no_root_and_keeps_it_readable)
     d.output("y", used);
     GATE_SIGNAL preserved = d.reg("preserved", d.and_gate({a, used}), {clk});
     static_cast<CDB_SGATE_DFF*>(preserved.gate())->set_preserved(true);
+    // Drivers that are made after their loads, and one of them feeds back.
+    GATE_SIGNAL first = d.or_gate({a, used}), early = d.reg("early", {}, {clk});
+    d.output("z", early);
+    d.connect(early, CDB_SGATE_DFF::DATA, d.xor_gate({early, d.reg("late", first, {clk})}));
     // Two registers that feed only each other.
     GATE_SIGNAL left = d.reg("left", {}, {clk}), right = d.reg("right", left, {clk});
     GATE_SIGNAL loop = d.and_gate({a, !right});

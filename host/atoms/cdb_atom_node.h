@@ -85,6 +85,7 @@ public:
     virtual int get_atom_type() const = 0;
     virtual bool is_lcell_comb() const { return false; }
     virtual bool is_ff() const { return false; }
+    bool is_ble() const { return is_lcell_comb() || is_ff(); }  // a lookup table or a register
     virtual bool is_lutram() const { return false; }
     virtual bool is_mac() const { return false; }
     virtual bool is_ram() const { return false; }

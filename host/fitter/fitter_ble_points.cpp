@@ -54,7 +54,7 @@ void keep_in_region(CDB_ATOM_NODE* atom, const FITCC_DEVICE& device) {
 void FITTER_BLE_POINTS::save(CDB_ATOM_NETLIST* netlist) {
     m_points.clear();
     for (const CDB_ATOM_NODE* atom : netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        if (!fitter_is_ble(atom) || !fitter_has_point(atom)) continue;
+        if (!atom->is_ble() || !fitter_has_point(atom)) continue;
         if (atom->get_id() >= m_points.size()) m_points.resize(atom->get_id() + 1, {-1, -1});
         m_points[atom->get_id()] = {atom->get_x(), atom->get_y()};
     }
@@ -67,7 +67,7 @@ std::pair<float, float> FITTER_BLE_POINTS::get(const CDB_ATOM_NODE* atom) const 
 void FITTER_BLE_POINTS::restore(CDB_ATOM_NETLIST* netlist, const FITCC_DEVICE& device) const {
     std::vector<CDB_ATOM_NODE*> new_cells;
     for (CDB_ATOM_NODE* atom : netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        if (!fitter_is_ble(atom) || fitter_has_point(atom)) continue;
+        if (!atom->is_ble() || fitter_has_point(atom)) continue;
         if (const auto [x, y] = get(atom); x >= 0) {
             atom->set_placement(x, y);
         } else {
@@ -79,7 +79,7 @@ void FITTER_BLE_POINTS::restore(CDB_ATOM_NETLIST* netlist, const FITCC_DEVICE& d
     for (size_t turn = 0; turn < turns.size(); ++turn) {
         if (fitter_has_point(turns[turn]) || !place_amid_neighbours(turns[turn])) continue;
         for_each_neighbour(turns[turn], [&](CDB_ATOM_NODE* neighbour) {
-            if (fitter_is_ble(neighbour) && !fitter_has_point(neighbour)) turns.push_back(neighbour);
+            if (neighbour->is_ble() && !fitter_has_point(neighbour)) turns.push_back(neighbour);
         });
     }
     for (CDB_ATOM_NODE* atom : new_cells) {

@@ -12,11 +12,8 @@ class FITTER_LABMGR;
 
 using FITTER_CELLS = std::span<CDB_ATOM_NODE* const>;
 
-inline bool fitter_is_ble(const CDB_ATOM_NODE* atom) {
-    return atom->is_lcell_comb() || atom->is_ff();
-}
 inline bool fitter_belongs_in_lab(const CDB_ATOM_NODE* atom) {
-    return fitter_is_ble(atom) || atom->is_lutram();
+    return atom->is_ble() || atom->is_lutram();
 }
 inline bool fitter_has_point(const CDB_ATOM_NODE* atom) {
     return atom->get_x() >= 0 && atom->get_y() >= 0;

@@ -16,10 +16,6 @@ constexpr int CELLS_PER_POINT = 8;  // on a grid that was made to measure
 constexpr int PINS_PER_SITE = 8;
 constexpr int LUTRAMS_PER_LAB = 2 * LBLK_ALES_PER_LAB;
 
-bool is_core_cell(const CDB_ATOM_NODE* atom) {
-    return atom->is_lcell_comb() || atom->is_ff();
-}
-
 // The free sites of one kind of atom.
 class SITES {
 public:
@@ -126,7 +122,7 @@ void ATOM_DESIGN::place_cells() {
     const FITCC_DEVICE* device = FITCC_ENV::s_env->get_device();
     int x = 0, y = 1;
     for (CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        if (!is_core_cell(atom) || atom->get_x() >= 0) continue;
+        if (!atom->is_ble() || atom->get_x() >= 0) continue;
         if (atom->is_ff()) {
             const CDB_ATOM_ITERM* data_in = atom->get_input_term_by_type(DB_DATAIN);
             CDB_ATOM_OTERM* data = data_in ? data_in->get_source(CDB_TRAVERSE::FLAT) : nullptr;

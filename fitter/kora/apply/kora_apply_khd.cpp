@@ -58,7 +58,7 @@ void KORA_APPLY::apply_khd_test(KORA_SOLN_GENERATOR* gen, bool all) {
 }
 
 bool KORA_APPLY::apply_khd_test_atom(CDB_ATOM_NODE* atom, bool all) {
-    if (!(atom->is_lcell_comb() || atom->is_ff()) || !KORA_DESIGN::single_oterm(atom)) return false;
+    if (!atom->is_ble() || !KORA_DESIGN::single_oterm(atom)) return false;
     load_wns_map();
     TDB_NODE* node = nullptr;
     CDB_ATOM_OTERM* oterm = m_tdb->get_critical_oterm(atom, &node, m_wns_map);

@@ -133,7 +133,7 @@ bool KORA_APPLY::sweep_sources(int crit_range) {
     for (const CDB_ATOM_ITERM* iterm : get_inputs_in_range(crit_range)) {
         const CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::FLAT);
         CDB_ATOM_NODE* atom = source ? source->get_my_node() : nullptr;
-        if (!atom || !(atom->is_lcell_comb() || atom->is_ff())) continue;
+        if (!atom || !atom->is_ble()) continue;
         if (is_marked(atom) || get_attr(atom, seen)) continue;
         add_candidate(atom, source->get_port_type(), source->get_port_index());
         seen.set(atom, 1);

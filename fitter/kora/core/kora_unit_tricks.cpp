@@ -45,7 +45,7 @@ const char* find_lack(CDB_ATOM_NODE* cell) {
 // Retiming puts new cells where old ones are, and can't do without. False: it has named one that is nowhere.
 bool are_cells_placed(const std::vector<CDB_ATOM_NODE*>& atoms) {
     for (CDB_ATOM_NODE* atom : atoms) {
-        const char* lack = atom->is_lcell_comb() || atom->is_ff() ? find_lack(atom) : nullptr;
+        const char* lack = atom->is_ble() ? find_lack(atom) : nullptr;
         if (!lack) continue;
         kora_msg_debug("Atom %s has no %s in run_retime", KORA_DESIGN::get_name(atom).c_str(), lack);
         return false;

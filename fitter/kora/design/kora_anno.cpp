@@ -63,10 +63,6 @@ private:
     short m_x1, m_x2, m_y1, m_y2;
 };
 
-bool is_core_cell(const CDB_ATOM_NODE* atom) {
-    return atom && (atom->is_lcell_comb() || atom->is_ff());
-}
-
 // After routing the host's ALE object knows which paths are dedicated, and which port a register's
 // data can take.
 void ask_ale(const KORA_DELAY_HINT& hint, const CDB_ATOM_NODE* source, CDB_ATOM_NODE* load, int family,
@@ -204,7 +200,7 @@ bool KORA_ANNO::estimate_with_model(const KORA_DELAY_HINT& hint, KORA_TDB_4_DELA
         callbacks.m_dedicated = design->m_strategy == KORA_POST_APL_BLE && !hint.skip_regpack &&
                                 source->get_x() == load->get_x() && source->get_y() == load->get_y() &&
                                 source_oterm->is_used_as(DB_COMB_OUT) && hint.iterm->is_used_as(DB_DATAIN);
-        callbacks.m_assume_same_cluster = is_core_cell(source) && is_core_cell(load) ? -1 : 0;
+        callbacks.m_assume_same_cluster = source && source->is_ble() && load && load->is_ble() ? -1 : 0;
     }
 
     const PTI_CONNECTION_DELAY delay = m_pti_dem->get_connection_delay(hint.iterm, callbacks, -1);

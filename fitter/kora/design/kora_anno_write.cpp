@@ -138,7 +138,7 @@ void KORA_ANNO::annotate_edge_delays() {
 bool KORA_ANNO::may_annotate(const CDB_ATOM_NODE* source, const CDB_ATOM_NODE* load) const {
     if (!source || !load) return false;
     if (!KORA_DESIGN::Get()->m_is_place_fixup || !m_anno_rf) return is_unplaced(source) || is_unplaced(load);
-    return source->is_lcell_comb() || source->is_ff() || load->is_lcell_comb() || load->is_ff();
+    return source->is_ble() || load->is_ble();
 }
 
 // Only the listed loads' edges are looked at, however many loads their driver has.

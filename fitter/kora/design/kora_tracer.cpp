@@ -133,8 +133,7 @@ void KORA_TRACER::show_endpoint_depth_histogram() {
         if (m_tdb_api->is_node_in_clock_network(endpoint) || !endpoint->get_iterm()) continue;
         const CDB_ATOM_OTERM* source = endpoint->get_iterm()->get_source(CDB_TRAVERSE::FLAT);
         const CDB_ATOM_NODE* driver = source ? source->get_my_node() : nullptr;
-        if (driver && (driver->is_lcell_comb() || driver->is_ff()))
-            ++histogram[get_comb_depth(endpoint, depths)];
+        if (driver && driver->is_ble()) ++histogram[get_comb_depth(endpoint, depths)];
     }
     kora_msg_debug("Endpoint Depth Histogram");
     kora_msg_debug("------------------------");

@@ -117,7 +117,7 @@ KORA_HFS_CLUSTER::KORA_HFS_LOAD KORA_HFS_CLUSTER::describe_load(CDB_ATOM_ITERM* 
     load.x = atom->get_x();
     load.y = atom->get_y();
     kora_require(load.x >= 0 && load.y >= 0, "ok");
-    const bool is_ordinary = atom->is_lcell_comb() || atom->is_ff() || atom->is_ram() || atom->is_lutram();
+    const bool is_ordinary = atom->is_ble() || atom->is_ram() || atom->is_lutram();
     load.exempt = !is_ordinary || KORA_DESIGN::Get()->get_partition_id(atom) != driver_partition;
     return load;
 }

@@ -12,14 +12,6 @@
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
 
-namespace {
-
-bool is_cell(const CDB_ATOM_NODE* atom) {
-    return atom->is_lcell_comb() || atom->is_ff();
-}
-
-}  // namespace
-
 KORA_MDUP::KORA_MDUP(int mode, bool verbose)
     : m_dup_dist_threshold(cfg_get_int_value("kora_dup_dist_threshold", 0)),
       m_design(KORA_DESIGN::Get()),
@@ -84,7 +76,8 @@ bool KORA_MDUP::ok_dup(CDB_ATOM_OTERM* oterm, CDB_ATOM_ITERM* iterm) const {
 
 bool KORA_MDUP::ok_dup_src(CDB_ATOM_OTERM* oterm) const {
     CDB_ATOM_NODE* atom = oterm->get_my_node();
-    if (!KORA_DESIGN::is_duplicable_oterm(oterm) || !is_cell(atom) || !kora_get_placement(atom)) return false;
+    if (!KORA_DESIGN::is_duplicable_oterm(oterm) || !atom->is_ble() || !kora_get_placement(atom))
+        return false;
     if (KORA_DESIGN::is_tepa_reg(atom) || KORA_DESIGN::is_bypass_reg(atom)) return false;
     if (KORA_DESIGN::has_tepa_edge(atom) || KORA_DESIGN::has_bypass_edge(atom)) return false;
     if (m_design->is_lcell_part_of_a_chain(atom)) return false;
@@ -169,7 +162,7 @@ void KORA_MDUP::get_dup_loads(CDB_ATOM_OTERM* oterm, CDB_ATOM_ITERM* crit, LOADS
 }
 
 bool KORA_MDUP::may_go_to_copy(CDB_ATOM_ITERM* load) const {
-    return (m_rdup || is_cell(load->get_my_node())) &&
+    return (m_rdup || load->get_my_node()->is_ble()) &&
            !m_tdb->is_regpack_connection(load, /*allow_chain=*/false) &&
            m_design->get_boundary_port_id(load) == -1;
 }

@@ -108,8 +108,7 @@ void KORA_QDUP::order_maxfan_drivers(const DRIVERS& drivers, DRIVERS* ordered) c
         given[driver.oterm] = &driver;
         for (const CDB_ATOM_ITERM* load : driver.oterm->fanout(CDB_TRAVERSE::LOCAL)) {
             CDB_ATOM_NODE* atom = load->get_my_node();
-            CDB_ATOM_OTERM* next =
-                atom->is_ff() || atom->is_lcell_comb() ? KORA_DESIGN::single_oterm(atom) : nullptr;
+            CDB_ATOM_OTERM* next = atom->is_ble() ? KORA_DESIGN::single_oterm(atom) : nullptr;
             if (!m_maxfan_limits.contains(next)) continue;
             successors[driver.oterm].push_back(next);
             fed.insert(next);

@@ -14,10 +14,6 @@ constexpr int NO_LAB = KORA_RTM_CONTEXT::NO_LAB;
 constexpr int BUMP_DEPTH = 1;
 constexpr int LARGE_ANNO_DELTA = 300;  // ps
 
-bool IsCell(const CDB_ATOM_NODE* atom) {
-    return atom->is_lcell_comb() || atom->is_ff();
-}
-
 }  // namespace
 
 // Places
@@ -34,13 +30,13 @@ KORA_RTM_EDITOR::PLACE KORA_RTM_LEGALIZER::GetBackwardPlace(CDB_ATOM_OTERM* src,
     CDB_ATOM_NODE* driver = src->get_my_node();
     const KORA_RTM_EDITOR::PLACE here = m_editor.GetPlace(ref);
     if (!m_context.settings.along_wire || cdb_is_hierarchical(driver))
-        return IsCell(driver) ? m_editor.GetPlace(driver) : here;
+        return driver->is_ble() ? m_editor.GetPlace(driver) : here;
 
     const KORA_RTM_EDITOR::PLACE there = m_editor.GetPlace(driver);
     const int distance = std::abs(there.x - here.x) + std::abs(there.y - here.y);
     const std::int64_t reach = std::max(m_context.settings.wire_distance, -1);  // -1: none of the way
-    if (IsCell(driver) && distance <= std::max<std::int64_t>(reach, 0)) return there;
-    if (!IsCell(driver) && distance <= std::max<std::int64_t>(2 * reach, 0)) return here;
+    if (driver->is_ble() && distance <= std::max<std::int64_t>(reach, 0)) return there;
+    if (!driver->is_ble() && distance <= std::max<std::int64_t>(2 * reach, 0)) return here;
     const float t = float((reach + 1.0) / distance);
     return {int(float(here.x) * (1 - t) + float(there.x) * t),
             int(float(here.y) * (1 - t) + float(there.y) * t)};
@@ -59,7 +55,7 @@ void KORA_RTM_LEGALIZER::PlaceLabFlop(CDB_ATOM_OTERM* src, CDB_ATOM_NODE* ff, CD
 
 void KORA_RTM_LEGALIZER::ResetAnnoDelta(CDB_ATOM_OTERM* src, CDB_ATOM_ITERM* input) {
     CDB_ATOM_NODE* driver = src->get_my_node();
-    if (IsCell(driver)) return;
+    if (driver->is_ble()) return;
     if (m_context.stage == KORA_POST_LEGALISER || m_context.stage == KORA_POST_QUENCH) {
         if (m_context.GetLab(driver) == NO_LAB) m_amu.set_annotation_delta(input, 0, 0);
     } else if (m_context.stage == KORA_POST_APL_BLE && m_context.settings.early_reset_anno) {
@@ -261,7 +257,7 @@ bool KORA_RTM_LEGALIZER::CheckCarryChainLegaliztion(const KORA_RTM_CHAIN& chain)
 void check_atom_in_lab(const KORA_RTM_CONTEXT& context) {
     if (context.stage != KORA_POST_QUENCH) return;
     for (CDB_ATOM_NODE* atom : context.design->m_atom_netlist->nodes(CDB_TRAVERSE::LOCAL)) {
-        if (!IsCell(atom) || context.GetLab(atom) != NO_LAB) continue;
+        if (!atom->is_ble() || context.GetLab(atom) != NO_LAB) continue;
         if (KORA_DESIGN::is_tepa_reg(atom) || !KORA_DESIGN::single_oterm(atom)) continue;
         kora_require(false,
                      stl_sprintf("Atom: '%s' is floating.", KORA_DESIGN::get_name(atom).c_str()).c_str());

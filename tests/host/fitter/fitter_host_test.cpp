@@ -207,7 +207,7 @@ protected:
         }
         ASSERT_EQ(labs->num_labs(), lab_points);
         for (CDB_ATOM_NODE* atom : design.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
-            const bool belongs = atom->is_lcell_comb() || atom->is_ff() || atom->is_lutram();
+            const bool belongs = atom->is_ble() || atom->is_lutram();
             ASSERT_EQ(labs->get_atom_lab(atom, nullptr, nullptr) != -1, belongs);
         }
     }

@@ -40,7 +40,7 @@ TEST_P(ATOM_SAMPLE, has_its_size_and_uses_all_it_makes) {
         make_atom_sample(design, atoms, unsigned(atoms));
         EXPECT_EQ(design.netlist()->size(CDB_TRAVERSE::FLAT), atoms);
         for (const CDB_ATOM_NODE* atom : design.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
-            const bool is_cell = atom->is_lcell_comb() || atom->is_ff();
+            const bool is_cell = atom->is_ble();
             ASSERT_TRUE(!is_cell || atom->has_fanout()) << atom->get_string_hpath();
         }
     }

@@ -320,8 +320,7 @@ private:
         return atom;
     }
     bool is_unused(CDB_ATOM_NODE* atom) {
-        return (atom->is_ff() || atom->is_lcell_comb()) && !atom->has_fanout() &&
-               std::find(m_gates, m_gates + 3, atom) == m_gates + 3;
+        return atom->is_ble() && !atom->has_fanout() && std::find(m_gates, m_gates + 3, atom) == m_gates + 3;
     }
     void delete_unused() {
         for (CDB_ATOM_NODE* atom : m_atoms) {

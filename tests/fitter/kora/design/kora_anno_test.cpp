@@ -31,10 +31,6 @@ std::vector<CONNECTION> get_connections(const KORA_SESSION& session) {
     return connections;
 }
 
-bool is_cell(const CDB_ATOM_NODE* atom) {
-    return atom->is_lcell_comb() || atom->is_ff();
-}
-
 // A lookup table's output to the data of a register, which may share its ALE.
 bool may_be_packed(const CONNECTION& c) {
     return c.source->get_my_node()->is_lcell_comb() && c.load->get_my_node()->is_ff() &&
@@ -78,7 +74,7 @@ TEST_P(KORA_ANNO_ESTIMATES, hold_once_an_atom_stands_at_its_trial_place) {
     std::mt19937 random(3);
     std::vector<CDB_ATOM_NODE*> cells;
     for (CDB_ATOM_NODE* atom : design.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
-        if (is_cell(atom) && !KORA_DESIGN::is_in_arithmetic_mode(atom)) cells.push_back(atom);
+        if (atom->is_ble() && !KORA_DESIGN::is_in_arithmetic_mode(atom)) cells.push_back(atom);
     }
     int compared = 0;
     for (int trial = 0; trial < 300; ++trial) {

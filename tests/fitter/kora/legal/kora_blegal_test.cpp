@@ -429,7 +429,7 @@ TEST_P(LegaliserOnASample, IsAllOrNothingAndNeverCostsTiming) {
     KORA_DESIGN* view = session.design();
     std::vector<CDB_ATOM_NODE*> cells;
     for (CDB_ATOM_NODE* atom : d.netlist()->nodes(CDB_TRAVERSE::FLAT)) {
-        const bool is_cell = atom->is_ff() || atom->is_lcell_comb();
+        const bool is_cell = atom->is_ble();
         const bool is_free =
             view->ok_move(atom) && view->lab_is_modifiable(atom) && view->get_pavrel_id(atom) == -1;
         if (is_cell && is_free && !view->is_lcell_part_of_a_chain(atom)) cells.push_back(atom);

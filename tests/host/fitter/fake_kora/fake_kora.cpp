@@ -11,7 +11,7 @@ int kora(KORA_STRATEGY_TYPE stage) {
     if (stage != KORA_PRE_APL_BLE) return 0;
     CDB_ATOM_NETLIST* netlist = FITCC_ENV::s_env->get_chip_db_entry()->get_atom_netlist();
     for (CDB_ATOM_NODE* atom : netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        if (atom->is_lcell_comb() || atom->is_ff()) atom->set_placement(-1, -1);
+        if (atom->is_ble()) atom->set_placement(-1, -1);
     }
     return 1;
 }

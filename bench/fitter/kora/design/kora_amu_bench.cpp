@@ -45,7 +45,10 @@ const EDIT EDITS[] = {
      [](KORA_BENCH_DESIGN& d) { d.amu()->disconnect_iterm(data(d.any_lut()), nullptr, true); }},
     {"change_source",
      [](KORA_BENCH_DESIGN& d) {
-         d.amu()->change_iterms_source({data(d.any_lut())}, d.any_ff()->get_own_oterm());
+         CDB_ATOM_ITERM* iterm = data(d.any_lut());
+         // A block's output goes with its last load, which this edit could not undo.
+         if (d.amu()->is_lonely_oterm(iterm->get_source(CDB_TRAVERSE::LOCAL), 1)) return;
+         d.amu()->change_iterms_source({iterm}, d.any_ff()->get_own_oterm());
      }},
     {"roll_input",
      [](KORA_BENCH_DESIGN& d) {

@@ -67,27 +67,31 @@ std::string compare(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, const GATE
                            warnings.find_unsure(after));
 }
 
-// Answers what went wrong, "" for nothing.
-std::string map_design(GATE_DESIGN& design) {
+// What the program ends with: an error, or else what the comparison showed.
+struct OUTCOME {
+    std::string error = {};
+    std::string verdict = {};
+};
+
+OUTCOME map_design(GATE_DESIGN& design) {
     GATE_SIMULATOR before(design.netlist());
     const GATE_COUNTS counts = count_gates(design.netlist());
     GATE_WARNINGS warnings;
     std::printf("\n");
-    if (!infer_memories(design, warnings)) return "the memories could not be built; the errors above say why";
+    if (!infer_memories(design, warnings))
+        return {.error = "the memories could not be built; the errors above say why"};
     const std::string difference = compare(before, design.netlist(), warnings);
     const bool is_inconclusive = difference.starts_with(TOO_LITTLE_COMPARED);
     if (!difference.empty() && !is_inconclusive)
-        return "the engine changed what the design computes: " + difference;
+        return {.error = "the engine changed what the design computes: " + difference};
 
     print_memories(design.netlist());
     print_savings(counts, count_gates(design.netlist()));
-    if (is_inconclusive) {
-        std::printf("\nWarning: simulation found no difference, but %s.\n", difference.c_str());
-    } else {
-        std::printf(
-            "\nChecked: in simulation the design computes what it did, but for what a warning says.\n");
-    }
-    return "";
+    if (is_inconclusive)
+        return {.verdict = "Warning: simulation found no difference, but " + difference + "."};
+    return {.verdict =
+                "Checked: in simulation the design computes what it did, but for the first cycles, "
+                "undefined words and what a warning says."};
 }
 
 }  // namespace
@@ -99,19 +103,19 @@ int main(int argc, char** argv) {
     const DEV_FAMILY_ENUM family = FAMILIES[options.get_choice("family", {"teska", "zandor", "6"})];
     const std::string dump = options.get_output_file("dump");
 
-    std::string error;
-    if (!SYNTH_INFER_LIB::open(get_engine_path("libmemfold.so"), &error))
-        RUN_OPTIONS::fail("can't load the engine: " + error);
+    OUTCOME outcome;
+    if (!SYNTH_INFER_LIB::open(get_engine_path("libmemfold.so"), &outcome.error))
+        RUN_OPTIONS::fail("can't load the engine: " + outcome.error);
     {
         add_device_for_samples(family, size);
         GATE_DESIGN design(family);
         const std::vector<GATE_SAMPLE_PLACE> places = fill_with_samples(design, seed, size);
         std::printf("%zu gates, seed %d\n", design.gate_count(), seed);
         print_samples(places);
-        error = map_design(design);
-        if (!dump.empty() && !write_dump(design, dump)) error = "can't write all of '" + dump + "'";
+        outcome = map_design(design);
+        if (!dump.empty() && !write_dump(design, dump)) outcome.error = "can't write all of '" + dump + "'";
     }
     SYNTH_INFER_LIB::close();
-    if (!error.empty()) RUN_OPTIONS::fail(error);
-    return RUN_OPTIONS::finish();
+    if (!outcome.error.empty()) RUN_OPTIONS::fail(outcome.error);
+    return RUN_OPTIONS::finish(outcome.verdict);
 }

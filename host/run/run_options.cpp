@@ -9,6 +9,7 @@
 
 #include "host/common/cfg.h"
 #include "host/common/msg.h"
+#include "host/common/msg_errors.h"
 
 RUN_OPTIONS::RUN_OPTIONS(int argc, char** argv, const std::string& usage) {
     for (int i = 1; i < argc; i += 2) {
@@ -67,9 +68,12 @@ void RUN_OPTIONS::fail(const std::string& message) {
     std::exit(EXIT_FAILURE);
 }
 
-int RUN_OPTIONS::finish() {
+int RUN_OPTIONS::finish(const std::string& verdict) {
+    const bool has_failed = msg_get_error_count() > 0 || cfg_has_bad_value();
+    if (!has_failed) std::printf("\n%s\n", verdict.c_str());
     std::fflush(stdout);
     for (const std::string& name : cfg_get_unread_names())
         std::fprintf(stderr, "Warning: nothing read the setting '%s': is it misspelt?\n", name.c_str());
-    return cfg_has_bad_value() ? EXIT_FAILURE : EXIT_SUCCESS;
+    if (has_failed) fail("this run has failed; the errors above say why");
+    return EXIT_SUCCESS;
 }

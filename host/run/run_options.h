@@ -18,8 +18,9 @@ public:
     size_t get_choice(const std::string& name, const std::vector<std::string>& choices) const;
 
     [[noreturn]] static void fail(const std::string& message);
-    // Warns of the user's settings that nothing read. Answers the exit code, in which a bad value shows.
-    static int finish();
+    // The last step of a program: gives the verdict, or says that there were errors, whoever reported them.
+    // Warns of the user's settings that nothing read. Answers the exit code.
+    static int finish(const std::string& verdict);
 
 private:
     std::map<std::string, std::string> m_values;

@@ -103,6 +103,17 @@ TEST(FIT, a_dump_that_cant_be_finished_is_a_failure) {
     EXPECT_THAT(result.output, HasSubstr("Can't write the netlist to /dev/full"));
 }
 
+TEST(FIT, an_error_that_the_engine_posts_is_a_failure) {
+    const SCRATCH_FOLDER folder;
+    std::ofstream(folder / "settings") << "kora_dump_netlist = on\n";
+    // Nobody can write files there.
+    const PROGRAM_RESULT result = run_command("cd /proc && HOST_SETTINGS_FILE=" + folder / "settings" +
+                                              " '" BIN_DIR "/fit' --size 100");
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_THAT(result.output, HasSubstr("Can't write the netlist to Early_kora.pre.atom"));
+    EXPECT_THAT(result.output, testing::Not(HasSubstr("Checked")));
+}
+
 TEST(FIT, a_bad_setting_ends_it_before_it_begins) {
     const PROGRAM_RESULT result = run_program("fit", "", "msg_debug_level = high\n");
     EXPECT_EQ(result.exit_code, 1);

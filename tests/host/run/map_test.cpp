@@ -17,7 +17,7 @@ TEST_P(MAP_FAMILY, lists_memories_and_refusals_and_makes_the_same_netlist_every_
     const std::string options = std::string("--size 10000 --seed 3 --family ") + GetParam() + " --dump ";
     const PROGRAM_RESULT result = run_program("map", options + folder / "first");
     EXPECT_EQ(result.exit_code, 0);
-    for (const char* text : {"gates, seed 3", "uninferred due to", "saved", "Checked"})
+    for (const char* text : {"gates, seed 3", "uninferred due to", "saved", "Checked", "first cycles"})
         EXPECT_THAT(result.output, HasSubstr(text));
     EXPECT_THAT(result.output, testing::ContainsRegex("orvsyncram +[0-9]+ x [0-9]+ "));
     EXPECT_THAT(folder.read("first"), testing::StartsWith("clk: input\n"));
@@ -30,6 +30,15 @@ TEST(MAP, takes_the_largest_number_for_a_setting) {
     const PROGRAM_RESULT result = run_program("map", "--size 1000 --seed 61 --family zandor",
                                               "infer_shift_reg_extra_input_regs = 2147483647");
     EXPECT_EQ(result.exit_code, 0) << result.output;
+}
+
+// The value is only looked at while the engine works.
+TEST(MAP, vouches_for_nothing_after_an_error) {
+    const PROGRAM_RESULT result =
+        run_program("map", "--size 1000", "infer_shift_reg_extra_input_regs = many");
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_THAT(result.output, testing::AllOf(HasSubstr("is 'many'"), HasSubstr("saved")));
+    EXPECT_THAT(result.output, testing::Not(HasSubstr("Checked")));
 }
 
 TEST(MAP, says_when_its_engine_is_missing) {

@@ -35,6 +35,14 @@ bool is_there(CDB_ATOM_NODE* atom) {
     return atom && !KORA_AMU::Get()->is_deleted_node(atom);
 }
 
+// The script takes the place of the whole flow, so its user must hear that nothing was done.
+void warn_unreadable(const std::string& script_file) {
+    MSG_W message(nullptr);
+    message.fill_args("Can't read the script %1!s!, and nothing runs in its place/KORA_UNREADABLE_SCRIPT",
+                      script_file.c_str());
+    message.post();
+}
+
 }  // namespace
 
 struct KORA_UNIT::COMMAND {
@@ -116,7 +124,7 @@ int KORA_UNIT::Run() {
     if (m_script_file.empty()) return 1;
     std::FILE* file = FIO_FILE_SYSTEM::fopen(m_script_file, "r");
     if (!file) {
-        kora_msg_debug("Cannot open script file %s", m_script_file.c_str());
+        warn_unreadable(m_script_file);
         return 1;
     }
     char piece[1024];  // what a line has beyond this is the next command
@@ -125,7 +133,7 @@ int KORA_UNIT::Run() {
         if (line.ends_with('\n')) line.pop_back();
         run_cmd(line);
     }
-    if (std::ferror(file)) kora_msg_debug("Cannot read script file %s", m_script_file.c_str());
+    if (std::ferror(file)) warn_unreadable(m_script_file);
     std::fclose(file);
     m_tdb->show_fmax("Kora-Post");
     return 1;

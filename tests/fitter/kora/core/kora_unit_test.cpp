@@ -398,9 +398,6 @@ TEST_F(KORA_UNIT_COMMANDS, reports) {
 
 TEST_F(KORA_UNIT_COMMANDS, a_stage_can_run_a_script_file) {
     const TEMPORARY_SETTINGS settings("kora_run_unit_script=script,kora_run_late_retime=on");
-    EXPECT_EQ(kora(KORA_POST_QUENCH), 1);
-    EXPECT_THAT(m_lines.take(), Contains("Cannot open script file script"));
-
     std::ofstream("script") << "set_loc 3 4 idle\ndump_labs\r\n"
                             << std::string(1023, ' ') << "run_retime\nmarker get";
     EXPECT_EQ(kora(KORA_POST_QUENCH), 1);
@@ -409,6 +406,15 @@ TEST_F(KORA_UNIT_COMMANDS, a_stage_can_run_a_script_file) {
                                      "Unrecognized command: dump_labs\r", "CMD: run_retime",
                                      "Starting kora_retime", "CMD: marker get"}));
     EXPECT_THAT(lines, Contains(StartsWith("Kora-Post: clock clk")));
+}
+
+TEST_F(KORA_UNIT_COMMANDS, a_script_file_that_cannot_be_read_is_told_without_debug_lines) {
+    std::filesystem::create_directory("folder");
+    for (const char* file : {"missing", "folder"}) {
+        const TEMPORARY_SETTINGS settings(std::string("msg_debug_level=,kora_run_unit_script=") + file);
+        EXPECT_EQ(kora(KORA_POST_QUENCH), 1);
+        EXPECT_THAT(m_lines.take(), Contains(StartsWith("Can't read the script " + std::string(file))));
+    }
 }
 
 TEST_F(KORA_UNIT_COMMANDS, tricks_for_tables_behind_registers_and_for_high_fanout_are_reached) {

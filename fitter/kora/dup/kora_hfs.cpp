@@ -70,6 +70,7 @@ bool KORA_HFS::get_rdup_oterms(std::vector<KORA_HFS_DRIVER>& drivers, bool stric
 bool KORA_HFS::ok_rdup(CDB_ATOM_OTERM* oterm) const {
     if (!KORA_DUP_UTIL::is_copyable_driver(oterm) || !KORA_DUP_UTIL::has_splittable_loads(oterm))
         return false;
+    if (KORA_DESIGN::Get()->m_tdb_api->is_clock_path(oterm->get_my_node())) return false;
     if (!m_dup_any && !KORA_DUP_UTIL::drives_memory(oterm)) return false;
     return m_ignore_dont_touch ||
            !KORA_DESIGN::Get()->is_atom_dont_touch(oterm->get_my_node(), AMM_OP_MOVE,

@@ -202,6 +202,7 @@ TEST_F(Hfs, ChoosesByFanoutOrSpreadWhatMayBeCopied) {
         {"spread", true, [] { set("kora_rdup_max_fanout", "8"), set("kora_rdup_max_fanout_bbox", "39"); }},
         {"less spread", false,
          [] { set("kora_rdup_max_fanout", "8"), set("kora_rdup_max_fanout_bbox", "40"); }},
+        {"clock", false, [&] { set("kora_rdup_max_fanout_bbox", "20"), begin_with_clock_from(ff); }},
         {"dont touch", false, [&] { begin(), forbid(ff); }},
         {"locked", false, [&] { d->lock(ff), begin(KORA_POST_QUENCH); }},
         {"unplaced load", false, [&] { begin(), far->set_placement(-1, -1); }},

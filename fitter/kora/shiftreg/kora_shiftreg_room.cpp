@@ -40,7 +40,7 @@ KORA_SHIFTREG_ROOM::CELLS& KORA_SHIFTREG_ROOM::CELLS::operator+=(const CELLS& mo
 KORA_SHIFTREG_ROOM::KORA_SHIFTREG_ROOM()
     : m_nx(get_device().get_nx()), m_ny(get_device().get_ny()), m_cells(size_t(m_nx) * m_ny) {
     for (int x = 0; x < m_nx; ++x) {
-        for (int y = 0; y < m_ny; ++y) m_free_lutrams += is_lutram_site(x, y) ? LBLK_LUTS_PER_LAB : 0;
+        for (int y = 0; y < m_ny; ++y) add_point(x, y, m_device);
     }
     for (const CDB_ATOM_NODE* atom : KORA_DESIGN::Get()->m_atom_netlist->nodes(CDB_TRAVERSE::FLAT)) {
         take(kora_get_grid_point(atom).value_or(KORA_GRID_POINT{}),
@@ -49,21 +49,24 @@ KORA_SHIFTREG_ROOM::KORA_SHIFTREG_ROOM()
 }
 
 bool KORA_SHIFTREG_ROOM::can_take(CDB_ATOM_NODE* like, const CELLS& more) const {
-    if (more.lutrams > m_free_lutrams) return false;
+    if (!m_device.can_take(more)) return false;
     int x1 = 0, y1 = 0, x2 = 0, y2 = 0;
     if (!KORA_DESIGN::Get()->get_atom_location_constraint(like, &x1, &y1, &x2, &y2)) return true;
     AREA region;
     for (int x = std::max(x1, 0); x <= std::min(x2, m_nx - 1); ++x) {
         for (int y = std::max(y1, 0); y <= std::min(y2, m_ny - 1); ++y) {
-            if (!kora_may_be_at(like, {x, y})) continue;
-            const CELLS& cells = m_cells[x * m_ny + y];
-            region.labs += get_device().is_lab(x, y);
-            region.lutram_sites += is_lutram_site(x, y);
-            region.lutram_labs += count_labs(cells.lutrams, LBLK_LUTS_PER_LAB);
-            region.cells += cells;
+            if (kora_may_be_at(like, {x, y})) add_point(x, y, region);
         }
     }
     return region.can_take(more);
+}
+
+void KORA_SHIFTREG_ROOM::add_point(int x, int y, AREA& area) const {
+    const CELLS& cells = m_cells[x * m_ny + y];
+    area.labs += get_device().is_lab(x, y);
+    area.lutram_sites += is_lutram_site(x, y);
+    area.lutram_labs += count_labs(cells.lutrams, LBLK_LUTS_PER_LAB);
+    area.cells += cells;
 }
 
 // LUTRAM takes whole LABs from logic. Either the logic is likely to fit into the rest, or it gives up more LABs
@@ -80,6 +83,9 @@ bool KORA_SHIFTREG_ROOM::AREA::can_take(const CELLS& more) const {
 }
 
 void KORA_SHIFTREG_ROOM::take(KORA_GRID_POINT point, const CELLS& cells) {
-    m_cells[std::clamp(point.x, 0, m_nx - 1) * m_ny + std::clamp(point.y, 0, m_ny - 1)] += cells;
-    m_free_lutrams -= cells.lutrams;
+    CELLS& here = m_cells[std::clamp(point.x, 0, m_nx - 1) * m_ny + std::clamp(point.y, 0, m_ny - 1)];
+    m_device.lutram_labs -= count_labs(here.lutrams, LBLK_LUTS_PER_LAB);
+    here += cells;
+    m_device.lutram_labs += count_labs(here.lutrams, LBLK_LUTS_PER_LAB);
+    m_device.cells += cells;
 }

@@ -31,7 +31,9 @@ private:
         bool can_take(const CELLS& more) const;
     };
 
+    void add_point(int x, int y, AREA& area) const;
+
     int m_nx = 0, m_ny = 0;
     std::vector<CELLS> m_cells;  // at x * m_ny + y
-    int m_free_lutrams = 0;      // of the whole device
+    AREA m_device;               // all of them
 };

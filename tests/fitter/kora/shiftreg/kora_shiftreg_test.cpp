@@ -53,6 +53,15 @@ protected:
         return dffs;
     }
 
+    // Each takes an ALE of its own.
+    ATOMS wide_luts(int count) {
+        const ATOM_BUS pins = d->inputs("x", 6);
+        ATOMS luts;
+        for (int i = 0; i < count; ++i)
+            luts.push_back(at({10, 10}, d->lut("wide" + std::to_string(i), "A & B & C & D & E & F", pins)));
+        return luts;
+    }
+
     // Tap distance and number of taps of each candidate.
     std::vector<std::pair<int, int>> search() {
         begin();
@@ -364,14 +373,23 @@ TEST_F(Shiftreg, LeavesANearlyFullRegionItsLabsUnlessABusFreesMore) {
             const std::string scope = c.as_one_bus ? "" : "u" + std::to_string(i) + "|";
             for (CDB_ATOM_NODE* dff : chain({33}, {}, scope)) cells.push_back(at({i % 2 ? 5 : 9, 10}, dff));
         }
-        const ATOM_BUS pins = d->inputs("x", 6);
-        for (int i = 0; i < c.luts; ++i) {
-            cells.push_back(at({10, 10}, d->lut("wide" + std::to_string(i), "A & B & C & D & E & F", pins)));
-        }
+        for (CDB_ATOM_NODE* lut : wide_luts(c.luts)) cells.push_back(lut);
         d->confine(cells, 3, 10, 10, 10);
         EXPECT_EQ(convert().size(), c.buses);
         EXPECT_TRUE(d->fitter()->build_labs());
     }
+}
+
+// The tables need 76 of the 90 LABs, and LUTRAM for all 20 buses would take 12.
+TEST_F(Shiftreg, LeavesANearlyFullDeviceItsLabs) {
+    d->set_grid(12, 12);
+    for (int i = 0; i < 20; ++i) {
+        controls.enable = d->input("enable" + std::to_string(i));
+        chain({40});
+    }
+    wide_luts(756);
+    EXPECT_EQ(convert().size(), 19u);
+    EXPECT_TRUE(d->fitter()->build_labs());
 }
 
 TEST_F(Shiftreg, AFileThatCannotBeWrittenLeavesTheRegisters) {

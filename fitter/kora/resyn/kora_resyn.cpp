@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_glitch.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
@@ -54,6 +55,7 @@ KORA_RESYN::~KORA_RESYN() {
 std::unique_ptr<KORA_SOLN> KORA_RESYN::resyn_node(CDB_ATOM_NODE* root, const TDC_WNS_MAP* wns_map) {
     init_timing();
     if (!can_be_resynth_root(root) || !KORA_DESIGN::Get()->has_connected_data_port(root)) return nullptr;
+    if (must_not_glitch(root)) return nullptr;
     init(root, wns_map);
     std::unique_ptr<KORA_SOLN> soln = do_expand(root) && div_synth() ? is_good_resynth() : nullptr;
     cleanup();
@@ -93,6 +95,13 @@ void KORA_RESYN::cleanup() {
 bool KORA_RESYN::can_be_resynth_root(CDB_ATOM_NODE* atom) const {
     return contains_resynth_lut(atom) && !is_node_driven_by_locally_routed_clock(atom) &&
            check_node_driven_by_clock(atom, /*show_refusal=*/m_verbose);
+}
+
+// In a rebuilt cone a signal can reach the root on several ways, of which one is later than the others.
+bool KORA_RESYN::must_not_glitch(CDB_ATOM_NODE* root) {
+    if (m_async_cones.empty()) m_async_cones = kora_find_async_cones();
+    const CDB_ATOM_OTERM* output = KORA_DESIGN::single_comb_out(root);
+    return output && kora_reaches_async_input(output, m_async_cones);
 }
 
 bool KORA_RESYN::contains_resynth_lut(CDB_ATOM_NODE* atom) const {

@@ -29,6 +29,7 @@ private:
 
     // Which tables may be rebuilt.
     bool can_be_resynth_root(CDB_ATOM_NODE* atom) const;
+    bool must_not_glitch(CDB_ATOM_NODE* root);
     bool contains_resynth_lut(CDB_ATOM_NODE* atom) const;
     bool check_node_driven_by_clock(CDB_ATOM_NODE* atom, bool show_refusal) const;  // true: it is not
     static bool is_node_driven_by_locally_routed_clock(const CDB_ATOM_NODE* atom);
@@ -98,6 +99,7 @@ private:
     bool m_timing_init = false;
     std::vector<int> m_lut_delays;  // from each input to the output, A first
     int m_intra_lab_delay = 0;
+    std::vector<bool> m_async_cones;  // as kora_glitch.h has them
 
     // Of the current root; empty between two. The manager is the last to go.
     std::unique_ptr<BDD_KBDD_MGR> m_bdd_mgr;

@@ -68,7 +68,7 @@ bool KORA_SHIFTREG_LUTRAM::is_possible(const KORA_SHIFTREG_ROOM& room) const {
     } else if (!get_control(DB_CLOCK)) {
         kora_msg_debug("No clock. Skip this shift-register");
     } else if (std::ranges::any_of(m_chains, minds_glitches)) {
-        kora_msg_debug("Drives a clock or an asynchronous clear. Skip this shift-register");
+        kora_msg_debug("Drives a clock, an asynchronous clear or a latch. Skip this shift-register");
     } else if (!fits_regions() || !room.can_take(m_template, count_new_cells())) {
         kora_msg_debug(
             "No place for LUTRAM on the device or within the location constraints. Skip this shift-register");

@@ -42,6 +42,8 @@ void one_root(benchmark::State& state) {
     const KORA_SESSION session(KORA_POST_APL_BLE);
     KORA_RES trick(-1, /*area_mode=*/false);
     KORA_APPLY apply;
+    apply.m_wns_map = session.timing()->get_wns_map();
+    propose(trick, apply, root);  // the first root has the trick look at the whole design
     for (auto _ : state) {
         apply.m_wns_map = session.timing()->get_wns_map();
         const KORA_APPLY_SOLNS solns = propose(trick, apply, root);
@@ -62,6 +64,7 @@ void any_root(benchmark::State& state) {
     KORA_RES trick(-1, /*area_mode=*/false);
     KORA_APPLY apply;
     apply.m_wns_map = d.timing()->get_wns_map();
+    propose(trick, apply, d.any_lut());
     int solutions = 0;
     for (auto _ : state) solutions += int(propose(trick, apply, d.any_lut()).size());
     state.counters["solutions"] = benchmark::Counter(solutions, benchmark::Counter::kAvgIterations);

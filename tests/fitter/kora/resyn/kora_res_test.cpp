@@ -179,6 +179,23 @@ TEST_F(KORA_RES_TEST, a_table_with_other_loads_stays_and_counts_against_the_limi
     EXPECT_EQ(driver(inner, DB_DATAA), late);
 }
 
+// The same trick works on, sweep after sweep, while others copy tables.
+TEST_F(KORA_RES_TEST, a_copy_must_not_glitch_either) {
+    CDB_ATOM_NODE* cleared = near(d.reg("cleared", x[0], {clk, {}, near(d.lut("not", "!A", {root}))}));
+    d.output("cleared_pin", cleared);
+    CDB_ATOM_NODE* other = near(d.lut("other", "A & (B | C | D)", {inner, x[5], x[6], x[7]}));
+    latch("z", other);
+    begin();
+    KORA_RES trick(-1, /*area_mode=*/false);
+    EXPECT_TRUE(propose(trick, other));
+    const auto copy = [this](CDB_ATOM_NODE* lut, CDB_ATOM_NODE* load, DB_INPUT_PORT_TYPE port) {
+        return near(KORA_AMU::Get()->dup_oterm(lut->get_own_oterm(), {input(load, port)})->get_my_node());
+    };
+    EXPECT_TRUE(propose(trick, copy(root, y, DB_DATAIN)));
+    CDB_ATOM_NODE* inverter = copy(driver(cleared, DB_ACLR), cleared, DB_ACLR);
+    EXPECT_FALSE(propose(trick, copy(root, inverter, DB_DATAA)));
+}
+
 // What keeps a table out: with no root there is no solution, and without the inner table only the root is rebuilt.
 struct OBSTACLE {
     const char* name;
@@ -188,6 +205,10 @@ struct OBSTACLE {
 
 void forbid(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op) {
     FITCC_ENV::s_env->get_atom_mod_drc()->forbid(atom, op, 1);
+}
+
+void add_register(ATOM_DESIGN& d, const ATOM_CONTROLS& controls) {
+    d.output("controlled_pin", d.reg("controlled", d.input("controlled_data"), controls));
 }
 
 const OBSTACLE OBSTACLES[] = {
@@ -217,6 +238,30 @@ const OBSTACLE OBSTACLES[] = {
      {},
      0,
      0},
+    // A rebuilt cone may glitch, but a collapsed table with other loads stays as it is for them.
+    {"drives_clear",
+     [](ATOM_DESIGN& d, CDB_ATOM_NODE* lut) {
+         add_register(d, {d.clock("c", 1000), {}, lut});
+     },
+     {},
+     0,
+     2},
+    {"drives_clock_through_tables",
+     [](ATOM_DESIGN& d, CDB_ATOM_NODE* lut) {
+         add_register(d, {d.lut("second", "!A", {d.lut("first", "!A", {lut})})});
+     },
+     {},
+     0,
+     2},
+    {"drives_latch",
+     [](ATOM_DESIGN& d, CDB_ATOM_NODE* lut) {
+         CDB_ATOM_NODE* latch = d.lut("latch", "(A & B) | (!A & C)", {lut, d.input("data")});
+         d.connect(latch, DB_DATAC, latch);
+         d.output("latched", latch);
+     },
+     {},
+     0,
+     2},
     {"no_collapsing", {}, [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { forbid(lut, AMM_OP_COLLAPSE_LUT); }},
     {"no_resynthesis", {}, [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { forbid(lut, AMM_OP_RESYNTHESISE); }, 0, 2},
     {"own_partition",

@@ -334,6 +334,11 @@ TEST_F(Shiftreg, KeepsToRegionsAndLeavesClocksToRegisters) {
              d->output("y", d->reg("r", d->input("x"), {inverter({9, 9}, dffs.back())}));
          },
          0},
+        {[&](const ATOMS& dffs) {
+             CDB_ATOM_NODE* latch = d->lut("latch", "(A & B) | (!A & C)", {dffs.back(), d->input("x")});
+             d->connect(at({9, 9}, latch), DB_DATAC, latch);
+         },
+         0},
     };
     for (const auto& [restrict, buses] : cases) {
         start();

@@ -417,42 +417,45 @@ TEST(RamAddressRegisters, ThatFeedSomeGateTwiceAreLeftAloneWhenBehaviorIsFree) {
 }
 
 // Both ports of a true dual port show what they write, and hold their output while they are not enabled.
-enum FLAW { NO_FLAW, SECOND_ENABLE, ACTS_WHILE_DISABLED };
+enum FLAW { NO_FLAW, SECOND_ENABLE, ACTS_WHILE_DISABLED, OTHER_SELECT, INVERTED_WRITE, UNEQUAL_ENABLES };
 class EnabledPassThrough : public testing::TestWithParam<std::tuple<bool, FLAW>> {};
 
 TEST_P(EnabledPassThrough, BecomesAReadEnableUnlessItHasAFlaw) {
     const auto [has_three_muxes, flaw] = GetParam();
-    const bool has_second_enable = flaw == SECOND_ENABLE, acts_while_disabled = flaw == ACTS_WHILE_DISABLED;
+    const bool acts_while_disabled = flaw == ACTS_WHILE_DISABLED;
     RAM_DESIGN d;
     const GATE_SIGNAL clock = d.input("clk");
     const std::string names[] = {"a", "b"};
     GATE_RAM_PORT ports[2];
-    GATE_SIGNAL enables[2], writes[2];
+    GATE_SIGNAL enables[2], selects[2];  // of the pass-through logic
+    const GATE_SIGNAL other = d.input("other");
     for (int p : {0, 1}) {
         // Each port has a half of the words, so that they never write the same.
         GATE_BUS address = d.inputs("address_" + names[p], 2);
         address.push_back(GATE_SIGNAL::constant(p));
         enables[p] = d.input("en_" + names[p]);
-        writes[p] = d.input("w_" + names[p]);
+        const GATE_SIGNAL writes = d.input("w_" + names[p]);
         const GATE_SIGNAL we = has_three_muxes
-                                   ? d.reg("we_" + names[p], writes[p], {clock})
-                                   : d.mux(enables[p], GATE_SIGNAL::constant(acts_while_disabled), writes[p]);
-        ports[p] = {address, d.inputs("d_" + names[p], 2), we, clock, address, 2};
+                                   ? d.reg("we_" + names[p], writes, {clock})
+                                   : d.mux(enables[p], GATE_SIGNAL::constant(acts_while_disabled), writes);
+        selects[p] = flaw == OTHER_SELECT ? other : has_three_muxes ? we : writes;
+        const GATE_SIGNAL gate_we = flaw == INVERTED_WRITE ? !we : we;
+        ports[p] = {address, d.inputs("d_" + names[p], 2), gate_we, clock, address, 2};
     }
     GATE* gate = d.ram("mem", ports[0], ports[1]);
-    const GATE_SIGNAL other_enable = has_second_enable ? d.input("other") : GATE_SIGNAL();
     for (CDB_RAM_PORT_ENUM p : {CDB_RAM_PORT_A, CDB_RAM_PORT_B}) {
         gate->set_read_during_write(p, CDB_RAM_PORT_ENUM(1 - p), FREE);
         const GATE_BUS read = GATE_DESIGN::read_data(gate, p), &written = ports[p].write_data;
-        const GATE_BUS q = d.regs("r_" + names[p], written,
-                                  {clock, has_three_muxes || has_second_enable ? other_enable : enables[p]});
+        const GATE_SIGNAL own_enable = has_three_muxes ? GATE_SIGNAL() : enables[p];
+        const GATE_BUS q =
+            d.regs("r_" + names[p], written, {clock, flaw == SECOND_ENABLE ? other : own_enable});
+        const GATE_SIGNAL enable_of_written = flaw == UNEQUAL_ENABLES ? other : enables[p];
         const GATE_BUS held = acts_while_disabled ? GATE_BUS{q[1], q[0]} : q;
         for (int bit : {0, 1}) {
             GATE_DESIGN::connect(q[bit], CDB_SGATE_DFF::DATA,
-                                 has_three_muxes
-                                     ? d.mux(ports[p].write_enable, d.mux(enables[p], q[bit], read[bit]),
-                                             d.mux(enables[p], held[bit], written[bit]))
-                                     : d.mux(writes[p], read[bit], written[bit]));
+                                 has_three_muxes ? d.mux(selects[p], d.mux(enables[p], q[bit], read[bit]),
+                                                         d.mux(enable_of_written, held[bit], written[bit]))
+                                                 : d.mux(selects[p], read[bit], written[bit]));
         }
         d.outputs("q_" + names[p], q);
     }
@@ -461,6 +464,9 @@ TEST_P(EnabledPassThrough, BecomesAReadEnableUnlessItHasAFlaw) {
 }
 INSTANTIATE_TEST_SUITE_P(, EnabledPassThrough,
                          testing::Combine(testing::Bool(),
-                                          testing::Values(NO_FLAW, SECOND_ENABLE, ACTS_WHILE_DISABLED)));
+                                          testing::Values(NO_FLAW, SECOND_ENABLE, ACTS_WHILE_DISABLED,
+                                                          OTHER_SELECT, INVERTED_WRITE)));
+INSTANTIATE_TEST_SUITE_P(WithThreeMuxes, EnabledPassThrough,
+                         testing::Values(std::tuple(true, UNEQUAL_ENABLES)));
 
 }  // namespace

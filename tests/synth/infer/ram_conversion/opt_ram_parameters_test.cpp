@@ -101,12 +101,19 @@ TEST(RamParameters, FollowFromTheDesign) {
         DEV_FAMILY_ENUM family = DEV_FAMILY_TESKA;
     } CASES[] = {
         {{.a = {.output = PLAIN}}, "MIXED_PORTS=OLD_DATA"},
+        {{.width = 16, .a = {.byte_enables = 2, .output = PLAIN}, .behavior = {{{NEW}}}},
+         "MIXED_PORTS=OLD_DATA"},  // of the bytes that are not written
         {{.a = {.output = {.exist = true, .enable = 0}}},
          "OLD_DATA RDCONTROL_REG_B=CLOCK0 wren_a=we_a data_a=d_a[0] rden_b=en0"},
         {{.a = {.address = {.exist = true, .enable = 0}}}, "addressstall_b=!en0"},
         {{.a = {.address = PLAIN, .output = PLAIN}, .behavior = {{{ANY}}}}, "OUTDATA_REG_B=CLOCK0"},
         {{.a = {.read_wider = 1, .output = PLAIN}, .contents_wider = 0}, ".mif INIT_FILE_LAYOUT=port_b"},
         {{.a = {.write_wider = 1, .output = PLAIN}, .contents_wider = 0}, ".mif INIT_FILE_LAYOUT=port_a"},
+        {{.a = {.reads_at = 0, .output = PLAIN},
+          .b = {.write_wider = 1, .read_wider = 1, .reads_at = 1, .output = PLAIN},
+          .behavior = {{{NEW, ANY}, {ANY, NEW}}},
+          .contents_wider = 0},
+         ".mif INIT_FILE_LAYOUT=port_b"},
         {{.a = {.output = PLAIN}, .contents_wider = 0}, "power_up_uninitialized=true", DEV_FAMILY_ZANDOR},
         {{.a = {.output = PLAIN}, .block_type = CDB_RAM_BLOCK_MRAM},
          "RAM_BLOCK_TYPE=MEGARAM wren_a",

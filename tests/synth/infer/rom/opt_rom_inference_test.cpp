@@ -57,6 +57,14 @@ TEST(RomInference, TakesOnlyTablesThatMayAndCanGoIntoABlock) {
          8,
          [](auto& d, auto& q) { d.output("early", q[0].gate()->get_iterm(0)->get_source()); },
          {"4 7"}},
+        {"a bit that only enables a register",
+         8,
+         [](auto& d, auto& q) {
+             d.run.set_option("", ACF_ANY_ROM_SIZE, true);
+             d.connect(q[0], CDB_SGATE_DFF::ENABLE, q[0].gate()->get_iterm(0)->get_source());
+             d.connect(q[0], CDB_SGATE_DFF::DATA, d.input("x"));
+         },
+         {"4 7"}},
     };
     for (const CASE& c : cases) {
         ROM_DESIGN d;
@@ -102,6 +110,11 @@ TEST(RomInference, TakesARamGateOnlyWhenItIsARomThatIsWanted) {
         {"too small", 2, [](auto&, auto*) {}, 0},
         {"small, any size", 2, [](auto& d, auto*) { d.run.set_option("g", ACF_ANY_ROM_SIZE, true); }, 1},
         {"small, a style", 2, [](auto& d, auto*) { d.run.set_option("g", ACF_RAMSTYLE, ACF_VALUE_M10K); }, 1},
+        {"a register has an enable of its own", 8,
+         [](auto& d, auto* ram) {
+             d.connect(ram->get_oterm(5)->get_fanout(0)->get_my_node(), CDB_SGATE_DFF::ENABLE, d.input("x"));
+         },
+         0},
         {"a register has a reserved control", 8,
          [](auto& d, auto* ram) {
              d.connect(ram->get_oterm(5)->get_fanout(0)->get_my_node(), CDB_SGATE_DFF::RESERVED_6,

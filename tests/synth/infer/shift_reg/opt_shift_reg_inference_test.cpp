@@ -88,6 +88,17 @@ TEST(TapSearch, GoesRoundARingOfEqualRunsOnce) {
     EXPECT_EQ(instance->get_port_iterm("shiftin", 0)->get_source(), instance->get_port_oterm("taps", 2));
 }
 
+// Such a chain never leaves its first value, so there is nothing to simulate.
+TEST(TapSearch, TakesNoEnableThatATapDrivesForTheNextData) {
+    CHAIN_DESIGN d;
+    d.allow_any_size();
+    const GATE_BUS chain = d.chain("r", {20});
+    for (GATE_SIGNAL q : chain) d.connect(q, CDB_SGATE_DFF::ENABLE, chain.back());
+    d.run.find_shift_registers();
+    d.run.convert();
+    EXPECT_THAT(d.run.get_values({"NUMBER_OF_TAPS", "TAP_DISTANCE"}), ElementsAre("1 20"));
+}
+
 TEST(TapSearch, EndsAChainWhereItsRamstyleChanges) {
     CHAIN_DESIGN d;
     d.allow_any_size();

@@ -41,6 +41,7 @@ public:
         for (CDB_SGATE_NODE* node : m_netlist->nodes()) add_gate(node);
         sort_cells();
         separate_clocks();
+        put_control_cells_first();
     }
 
 private:
@@ -176,13 +177,12 @@ private:
                      dff->get_power_up_flags() == known_one ? SIM_1 : SIM_0);
     }
 
-    void add_register(unsigned net, PIN clock_pin, PIN data, PIN enable, PIN sync_clear, PINS clears,
+    void add_register(unsigned net, PIN clock_pin, PIN data, PIN enable, PIN sync_clear, const PINS& clears,
                       SIM_BIT power_up) {
-        clears.resize(2, ZERO);
-        m_circuit.registers.push_back(
-            {net, clock(clock_pin), data, enable, sync_clear, {clears[0], clears[1]}, power_up});
-        std::erase(clears, ZERO);
-        if (!clears.empty()) add_cell(GATE_CIRCUIT::CLEAR, clears, net);
+        for (const PIN clear : clears) {
+            if (clear != ZERO) m_circuit.clears.push_back({unsigned(m_circuit.registers.size()), clear});
+        }
+        m_circuit.registers.push_back({net, clock(clock_pin), data, enable, sync_clear, power_up});
     }
 
     // Operators
@@ -460,19 +460,14 @@ private:
         std::vector<bool> is_clock(m_circuit.net_count);
         std::vector<bool> is_data(m_circuit.net_count);
         for (const PIN pin : m_circuit.pins) is_data[pin / 2] = true;
+        for (const GATE_CIRCUIT::CLEAR& clear : m_circuit.clears) is_data[clear.pin / 2] = true;
         for (const GATE_CIRCUIT::INSTANCE& instance : m_circuit.instances) {
             for (const auto& [number, pin] : instance.input_pins) is_data[pin / 2] = true;
         }
         for (const PIN clock : m_circuit.clocks) is_clock[clock / 2] = is_needed[clock / 2] = true;
-        auto moves_clocks = [&](const CELL& cell) {
-            if (cell.operation > GATE_CIRCUIT::MULTIPLY) return false;
-            const auto first = is_needed.begin() + cell.first_net;
-            return std::find(first, first + cell.net_count, true) != first + cell.net_count;
-        };
+        auto moves_clocks = [&](const CELL& cell) { return !has_state(cell) && drives(cell, is_needed); };
         for (auto cell = m_circuit.cells.rbegin(); cell != m_circuit.cells.rend(); ++cell) {
-            if (!moves_clocks(*cell)) continue;
-            for (unsigned i = 0; i < cell->pin_count; ++i)
-                is_needed[m_circuit.pins[cell->first_pin + i] / 2] = true;
+            if (moves_clocks(*cell)) mark_inputs(*cell, is_needed);
         }
 
         std::unordered_map<unsigned, unsigned> clock_nets;
@@ -497,6 +492,33 @@ private:
                 make_cell(cell.operation, pins, first_net, cell.net_count, cell.item));
         }
         for (PIN& clock : m_circuit.clocks) clock = separate(clock);
+    }
+
+    // Clocks and clears act on each other, so what they see is followed before the rest.
+    void put_control_cells_first() {
+        std::vector<bool> is_seen(m_circuit.net_count);
+        for (const PIN clock : m_circuit.clocks) is_seen[clock / 2] = true;
+        for (const CELL& cell : m_circuit.clock_cells) mark_inputs(cell, is_seen);
+        for (const GATE_CIRCUIT::CLEAR& clear : m_circuit.clears) is_seen[clear.pin / 2] = true;
+        auto is_control = [&](const CELL& cell) {
+            return m_circuit.has_loops || has_state(cell) || drives(cell, is_seen);
+        };
+        for (auto cell = m_circuit.cells.rbegin(); cell != m_circuit.cells.rend(); ++cell) {
+            if (is_control(*cell)) mark_inputs(*cell, is_seen);
+        }
+        const auto others = std::stable_partition(m_circuit.cells.begin(), m_circuit.cells.end(), is_control);
+        m_circuit.control_cells = others - m_circuit.cells.begin();
+    }
+
+    static bool has_state(const CELL& cell) { return cell.operation > GATE_CIRCUIT::MULTIPLY; }
+
+    static bool drives(const CELL& cell, const std::vector<bool>& nets) {
+        const auto first = nets.begin() + cell.first_net;
+        return std::find(first, first + cell.net_count, true) != first + cell.net_count;
+    }
+
+    void mark_inputs(const CELL& cell, std::vector<bool>& nets) const {
+        for (unsigned i = 0; i < cell.pin_count; ++i) nets[m_circuit.pins[cell.first_pin + i] / 2] = true;
     }
 
     GATE_CIRCUIT& m_circuit;

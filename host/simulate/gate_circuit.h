@@ -29,7 +29,6 @@ struct GATE_CIRCUIT {
         ADD,  // two operands as wide as the result
         SUBTRACT,
         MULTIPLY,     // the last one that depends on its pins alone
-        CLEAR,        // a register's asynchronous clears
         LATCH,        // data, enable, clears
         STORE,        // contents of RAM `item` that change without a clock
         READ_PORT_A,  // of RAM `item`
@@ -52,8 +51,11 @@ struct GATE_CIRCUIT {
         PIN data;
         PIN enable;
         PIN sync_clear;
-        PIN clears[2];
         SIM_BIT power_up;
+    };
+    struct CLEAR {
+        unsigned item;  // which register it empties at once
+        PIN pin;
     };
 
     struct RAM_PORT {
@@ -95,7 +97,7 @@ struct GATE_CIRCUIT {
         unsigned net;
         unsigned clock_net;  // what clocks see of it, 0 for an input that moves none
         bool is_clock;       // drives clock inputs without logic in between
-        bool is_data;        // more than clocks and registers reads it
+        bool is_data;        // acts without a clock edge
     };
     struct OUTPUT {
         std::string name;
@@ -108,9 +110,11 @@ struct GATE_CIRCUIT {
 
     unsigned net_count = 1;
     std::vector<PIN> pins;
-    std::vector<CELL> cells;  // each after those that it depends on, as far as there are no loops
+    std::vector<CELL> cells;     // each after those that it depends on, as far as there are no loops
+    unsigned control_cells = 0;  // how many come first because clocks, clears or cells with a state see them
     bool has_loops = false;
     std::vector<REGISTER> registers;
+    std::vector<CLEAR> clears;
     std::vector<RAM> rams;
     std::vector<INSTANCE> instances;
     std::vector<INPUT> inputs;

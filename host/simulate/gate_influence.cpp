@@ -5,6 +5,8 @@ GATE_INFLUENCE::GATE_INFLUENCE(const GATE_CIRCUIT& circuit) : m_circuit(circuit)
         for (const GATE_CIRCUIT::CELL& cell : *cells) m_elements.push_back({cell.first_net, cell.net_count});
     }
     for (const GATE_CIRCUIT::REGISTER& reg : circuit.registers) m_elements.push_back({reg.net, 1});
+    for (const GATE_CIRCUIT::CLEAR& clear : circuit.clears)
+        m_elements.push_back({circuit.registers[clear.item].net, 1});
 
     m_first_reader.resize(circuit.net_count + 1);
     for_each_input([this](GATE_CIRCUIT::PIN pin, unsigned) { ++m_first_reader[pin / 2 + 1]; });
@@ -43,6 +45,10 @@ void GATE_INFLUENCE::for_each_input(ACTION action) const {
     for (const GATE_CIRCUIT::REGISTER& reg : m_circuit.registers) {
         for (const GATE_CIRCUIT::PIN pin : {reg.data, reg.enable, reg.sync_clear}) add(pin);
         add_clock(reg.clock);
+        ++element;
+    }
+    for (const GATE_CIRCUIT::CLEAR& clear : m_circuit.clears) {
+        add(clear.pin);
         ++element;
     }
 }

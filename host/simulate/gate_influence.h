@@ -22,7 +22,7 @@ private:
     void for_each_input(ACTION action) const;
 
     const GATE_CIRCUIT& m_circuit;
-    std::vector<ELEMENT> m_elements;  // cells, clock cells, registers
+    std::vector<ELEMENT> m_elements;  // cells, clock cells, registers, clears
     // The elements that read each net in one row, with `m_first_reader` telling where they begin.
     std::vector<unsigned> m_first_reader;
     std::vector<unsigned> m_readers;

@@ -42,10 +42,11 @@ void GATE_SIMULATOR::power_up() {
     for (const GATE_CIRCUIT::INSTANCE& instance : m_circuit.instances) {
         m_models.push_back(MEGAFUNCTION_MODEL::create(instance.component, nullptr, m_uninitialized));
     }
+    m_edges.assign(m_circuit.clocks.size(), SIM_0);
+    m_levels.clear();
     settle();
     // Clocks that are high from the start do not rise.
     m_levels.assign(m_circuit.clocks.size(), SIM_1);
-    m_edges.resize(m_circuit.clocks.size());
     find_edges();
 }
 
@@ -102,24 +103,35 @@ void GATE_SIMULATOR::apply(const std::vector<CHANGE>& changes) {
     for (const CHANGE& change : changes) m_values[change.input->net] = change.value;
     if (!any_edge && !moves_data) return;  // most falling edges
     settle();
-    for (int round = 0; find_edges(); ++round) {  // clocks that registers make
-        if (round == MAX_ROUNDS) MSG_INTERNAL_ERROR::report("clocks come to rest", "HOST");
+}
+
+// What clocks and clears do at one instant they do together, so that even a short clear misses no register.
+void GATE_SIMULATOR::settle() {
+    for (int round = 0;; ++round) {
+        if (round == MAX_ROUNDS) MSG_INTERNAL_ERROR::report("clocks and clears come to rest", "HOST");
+        settle_cells(0, m_circuit.control_cells);
+        const bool any_edge = find_edges();
+        const bool is_at_rest = !any_edge && !has_clears();
+        if (any_edge || is_at_rest) {
+            settle_cells(m_circuit.control_cells, m_circuit.cells.size());
+            for (unsigned i = 0; i < m_models.size(); ++i) set_model_inputs(i);
+        }
+        if (is_at_rest) return;
         take_edges();
-        settle();
     }
 }
 
-void GATE_SIMULATOR::settle() {
+void GATE_SIMULATOR::settle_cells(unsigned first, unsigned end) {
     for (int round = 0;; ++round) {
         m_has_changed = false;
-        for (const CELL& cell : m_circuit.cells) evaluate(cell);
-        if (!m_circuit.has_loops || !m_has_changed) break;
+        for (unsigned i = first; i < end; ++i) evaluate(m_circuit.cells[i]);
+        if (!m_circuit.has_loops || !m_has_changed) return;
         if (round == MAX_ROUNDS) MSG_INTERNAL_ERROR::report("loops of gates settle", "HOST");
     }
-    for (unsigned i = 0; i < m_models.size(); ++i) set_model_inputs(i);
 }
 
 bool GATE_SIMULATOR::find_edges() {
+    if (m_levels.empty()) return false;  // still powering up
     for (const CELL& cell : m_circuit.clock_cells) evaluate(cell);
     bool any = false;
     for (size_t i = 0; i < m_levels.size(); ++i) {
@@ -132,6 +144,13 @@ bool GATE_SIMULATOR::find_edges() {
     return any;
 }
 
+bool GATE_SIMULATOR::has_clears() const {
+    return std::ranges::any_of(m_circuit.clears, [this](const GATE_CIRCUIT::CLEAR& clear) {
+        const SIM_BIT value = m_values[m_circuit.registers[clear.item].net];
+        return sim_and(value, sim_not(read(clear.pin))) != value;
+    });
+}
+
 // A clear holds through the edge, even when that edge ends it.
 void GATE_SIMULATOR::take_edges() {
     for (size_t i = 0; i < m_next.size(); ++i) {
@@ -141,8 +160,9 @@ void GATE_SIMULATOR::take_edges() {
         if (get_edge(reg.clock) == SIM_0) continue;
         const SIM_BIT data = sim_and(read(reg.data), sim_not(read(reg.sync_clear)));
         m_next[i] = sim_select(sim_and(get_edge(reg.clock), read(reg.enable)), old, data);
-        for (const PIN clear : reg.clears) m_next[i] = sim_and(m_next[i], sim_not(read(clear)));
     }
+    for (const GATE_CIRCUIT::CLEAR& clear : m_circuit.clears)
+        m_next[clear.item] = sim_and(m_next[clear.item], sim_not(read(clear.pin)));
     for (size_t i = 0; i < m_rams.size(); ++i) {
         const GATE_CIRCUIT::RAM& ram = m_circuit.rams[i];
         for (int p = 0; p < 2; ++p) {
@@ -203,10 +223,6 @@ SIM_BIT GATE_SIMULATOR::evaluate_gate(const CELL& cell) const {
             return value;
         case GATE_CIRCUIT::WIDE_MUX:
             return select_data(cell);
-        case GATE_CIRCUIT::CLEAR:
-            value = m_values[cell.first_net];
-            for (; pins != end; ++pins) value = sim_and(value, sim_not(read(*pins)));
-            return value;
         case GATE_CIRCUIT::LATCH:
             value = sim_select(read(pins[1]), m_values[cell.first_net], read(pins[0]));
             return sim_and(value, sim_not(sim_or(read(pins[2]), read(pins[3]))));

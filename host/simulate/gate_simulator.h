@@ -59,8 +59,10 @@ private:
 
     void apply(const std::vector<CHANGE>& changes);
     void settle();
+    void settle_cells(unsigned first, unsigned end);
     bool find_edges();
-    void take_edges();  // registers, memories and megafunctions store what they see
+    bool has_clears() const;  // that a register has yet to follow
+    void take_edges();        // registers, memories and megafunctions store what they see
 
     // Cells
     void evaluate(const CELL& cell);

@@ -105,6 +105,19 @@ TEST(GATE_SIMULATOR, stores_what_was_there_before_the_edge) {
     }
 }
 
+TEST(GATE_SIMULATOR, lets_a_pulse_that_clears_itself_reach_all_that_it_clears_and_clocks) {
+    GATE_DESIGN d;
+    const GATE_SIGNAL clk = d.input("clk"), one = GATE_SIGNAL::vcc();
+    const GATE_SIGNAL first = d.reg("first", one, {clk}), pulse = d.reg("pulse", d.input("a"), {clk});
+    const GATE_SIGNAL last = d.reg("last", one, {clk}), clocked = d.reg("clocked", one, {pulse});
+    for (const GATE_SIGNAL reg : {first, pulse, last}) d.connect(reg, CDB_SGATE_DFF::CLEAR, pulse);
+    d.outputs("y", {first, pulse, last, clocked});
+    GATE_SIMULATOR sim(d.netlist());
+    EXPECT_EQ(run(sim, {}), "0101");
+    EXPECT_EQ(run(sim, {{"a", 1}}), "1000");
+    EXPECT_EQ(run(sim, {{"a", 0}}), "1101");
+}
+
 TEST(GATE_SIMULATOR, lets_a_latch_follow_and_hold) {
     GATE_DESIGN d;
     d.output("y", d.latch("l", d.input("data"), d.input("en"), d.input("clr")));

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <tuple>
+#include <unordered_map>
 
 #include "synth/infer/infer_report.h"
 #include "synth/infer/shift_reg/shift_reg_dffs.h"
@@ -58,6 +59,7 @@ private:
     };
     // All that decides how a walk goes on: the register, the tap size and the ramstyle so far.
     using PLACE = std::tuple<int, int, ACF_ENUM_VALUE_ENUM>;
+    using LOADS = std::vector<const CDB_SGATE_ITERM*>;
 
     static int get_index(const CDB_SGATE_NODE* dff) { return SHIFT_REG_REGISTERS::get_index(dff); }
     std::string describe(int index) const { return infer_describe(m_registers.get_dff(index)); }
@@ -90,9 +92,28 @@ private:
             m_runs[index] = {rest.size + left--, NONE, rest.tap};
     }
 
+    // The loads of a tap through which a chain can go on. Of each ramstyle the first two do: a walk takes one, and a
+    // ring can bring it back there once to take the other. So a tap with many loads is gone through once only.
+    const LOADS& get_ways_on(const CDB_SGATE_OTERM* tap) {
+        const auto [entry, is_new] = m_ways_on.try_emplace(tap);
+        LOADS& ways = entry->second;
+        if (!is_new) return ways;
+        const SHIFT_REG_WALK walk(m_registers, tap->get_my_node());
+        const auto get_style = [this](const CDB_SGATE_ITERM* load) {
+            return m_registers.get_ramstyle(load->get_my_node());
+        };
+        for (unsigned i = 0; const CDB_SGATE_ITERM* load = tap->get_fanout(i); ++i) {
+            if (is_next_dff_in_shift_register(load) && walk.check_dff(load->get_my_node()) &&
+                std::ranges::count(ways, get_style(load), get_style) < 2) {
+                ways.push_back(load);
+            }
+        }
+        return ways;
+    }
+
     // The first register behind the run with which the chain goes on, but for those stamped with `start`.
     int find_next_run(SHIFT_REG_WALK& walk, int index, int start = NONE) {
-        for (unsigned i = 0; const CDB_SGATE_ITERM* load = m_runs[index].tap->get_fanout(i); ++i) {
+        for (const CDB_SGATE_ITERM* load : get_ways_on(m_runs[index].tap)) {
             const CDB_SGATE_NODE* next = walk.enter(load);
             if (!next) continue;
             if (start == NONE || m_stamps[get_index(next)] != start) return get_index(next);
@@ -169,6 +190,7 @@ private:
     std::vector<int> m_path;    // of the current walk
     bool m_met_loop = false;
     std::map<PLACE, STRETCH> m_behind;
+    std::unordered_map<const CDB_SGATE_OTERM*, LOADS> m_ways_on;  // by tap
 };
 
 }  // namespace

@@ -72,4 +72,12 @@ void lost_end(GATE_DESIGN& d, size_t gates) {
 }
 BENCHMARK_CAPTURE(infer_shift_registers, lost_end, lost_end)->Apply(up_to_a_million);
 
+// The chain can't go on at any of the many loads of its last register.
+void wide_end(GATE_DESIGN& d, size_t gates) {
+    const GATE_SIGNAL clock = d.input("clock");
+    const GATE_SIGNAL last = d.reg_chain("r", d.input("d"), gates / 2, {clock}).back();
+    d.outputs("y", d.regs("load", GATE_BUS(gates / 2, last), {clock}));
+}
+BENCHMARK_CAPTURE(infer_shift_registers, wide_end, wide_end)->Apply(up_to_a_million);
+
 }  // namespace

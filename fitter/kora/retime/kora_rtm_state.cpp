@@ -9,13 +9,14 @@ namespace {
 
 constexpr unsigned DUMPED_LEVELS = 2;
 
-// The table that the register's controls may be folded into.
-void AddDataTable(const KORA_RTM_FLOP& flop, KORA_RTM_ATOM_SET& atoms) {
-    const KORA_RTM_PINS pins = flop.pins();
-    if (!pins.GetSynchControls() || !pins[DATA]) return;
-    const CDB_ATOM_OTERM* source = pins[DATA]->get_source(CDB_TRAVERSE::FLAT);
-    if (source && source->get_my_node()->is_lcell_comb() && source->has_fanout_exactly(1))
-        atoms.insert(source->get_my_node());
+// The tables that the register's controls may be folded into.
+void AddInputTables(const KORA_RTM_FLOP& flop, KORA_RTM_ATOM_SET& atoms) {
+    if (!flop.pins().GetSynchControls()) return;
+    for (const CDB_ATOM_ITERM* iterm : flop.m_atom->iterms()) {
+        const CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::FLAT);
+        if (source && source->get_my_node()->is_lcell_comb() && source->has_fanout_exactly(1))
+            atoms.insert(source->get_my_node());
+    }
 }
 
 void AddInvertibleLoads(const KORA_RTM_CONTEXT& context, const CDB_ATOM_NODE* cell,
@@ -36,6 +37,20 @@ void AddInvertibleDrivers(const KORA_RTM_CONTEXT& context, const CDB_ATOM_NODE* 
         atoms.insert(source->get_my_node());
         for (const CDB_ATOM_ITERM* load : source->fanout(CDB_TRAVERSE::FLAT))
             atoms.insert(load->get_my_node());
+    }
+}
+
+// The registers that share a driver with one of the atoms: a backward move may use them.
+void AddRegistersBeside(KORA_RTM_ATOM_SET& atoms) {
+    for (const CDB_ATOM_NODE* atom : KORA_RTM_ATOMS(atoms.begin(), atoms.end())) {
+        for (const CDB_ATOM_ITERM* input : atom->iterms()) {
+            const CDB_ATOM_OTERM* source = GetItermSource(input);
+            if (!source || input->is_used_as(DB_CLOCK)) continue;
+            for (const CDB_ATOM_ITERM* load : source->fanout(CDB_TRAVERSE::LOCAL)) {
+                if (load->get_my_node()->is_ff() && load->is_used_as(DB_DATAIN))
+                    atoms.insert(load->get_my_node());
+            }
+        }
     }
 }
 
@@ -132,10 +147,11 @@ KORA_RTM_ATOMS KORA_RTM_STATE::GetNeighbourhood() const {
         atoms.insert(driver->get_my_node());
         for (const KORA_RTM_FLOP* flop : flops) {
             atoms.insert(flop->m_atom);
-            if (m_forward) AddDataTable(*flop, atoms);
+            AddInputTables(*flop, atoms);
         }
         (m_forward ? AddInvertibleLoads : AddInvertibleDrivers)(m_context, driver->get_my_node(), atoms);
     }
+    if (!m_forward) AddRegistersBeside(atoms);
     std::erase_if(atoms,
                   [](const CDB_ATOM_NODE* atom) { return atom->is_io_pad() || cdb_is_hierarchical(atom); });
     return {atoms.begin(), atoms.end()};

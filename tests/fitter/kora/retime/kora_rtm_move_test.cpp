@@ -682,6 +682,37 @@ TEST(Moves, LeaveVerilogOnlyOfThoseThatAreKept) {
     EXPECT_THAT(lines.take(), Contains("Check-slack OK (try_cnt: 1)"));
 }
 
+// The register "there" and the table "load" are no neighbours of the cell, and a dump that passed them by
+// would end at the pin "e".
+TEST(Moves, DumpWhatTheyJoinToTheCell) {
+    SCRATCH_FOLDER folder;
+    std::filesystem::current_path(folder.path());
+    set({{"kora_rtm_dump_verilog", "on"}});
+    const std::pair<bool, BUILD> rows[] = {
+        {BACKWARD,
+         [](SCENE& d) {
+             const ATOM_SIGNAL q = d.reg("q", d.c, {d.clk});
+             d.output("z", d.reg("there", q, {.clock = d.clk, .sync_data = d.e}));
+             CDB_ATOM_NODE* cell = d.lut("f", "A & B", {q, d.reg("p", d.b, {d.clk})});
+             d.output("y", d.lut("next", "!A", {d.reg("r", cell, {d.clk})}));
+             return cell;
+         }},
+        {FORWARD,
+         [](SCENE& d) {
+             const ATOM_SIGNAL load = d.lut("load", "A & B", {d.reg("q", d.e, {d.clk}), d.c});
+             return d.behind("A & B", {.clock = d.clk, .sync_load = load, .sync_data = d.b}, {d.clk});
+         }},
+    };
+    for (const auto& [forward, build] : rows) {
+        SCOPED_TRACE(forward);
+        SCENE d;
+        CDB_ATOM_NODE* cell = build(d);
+        RETIMING_MOVES r(d);
+        EXPECT_TRUE(r.move(cell, forward));
+        EXPECT_EQ(r.find_fault(), "");
+    }
+}
+
 TEST(Snapshots, TheWorstSlacksDecideAndElseNeitherMarginMayFall) {
     const KORA_RTM_STATE_COST last{-100, 20, 30};
     EXPECT_TRUE(last.IsAtLeastAsGoodAs(last));

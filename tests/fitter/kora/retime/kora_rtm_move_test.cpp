@@ -160,6 +160,18 @@ TEST(Moves, MakeJustTheAtomsThatTheyNeed) {
              return d.before("A & B", {{d.clk}});
          },
          3, 0, 0},
+        {"nor one that another signal clears", BACKWARD,
+         [](SCENE& d) {
+             d.output("z", d.reg("there", d.a, {d.clk, OPEN, d.c}));
+             return d.before("A & B", {{d.clk, OPEN, d.e}});
+         },
+         3, 0, 0},
+        {"nor one of the clock's other edge", BACKWARD,
+         [](SCENE& d) {
+             d.output("z", d.reg("there", d.a, {!d.clk}));
+             return d.before("A & B", {{d.clk}});
+         },
+         3, 0, 0},
         {"a driver is inverted rather than given an inverter", BACKWARD,
          [](SCENE& d) {
              CDB_ATOM_NODE* cell = d.before("!A & !B", {{d.clk}});

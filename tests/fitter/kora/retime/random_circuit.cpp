@@ -16,8 +16,9 @@ public:
           m_pins(d.inputs("in", 6)),
           m_signals(m_pins) {
         // Rarely on, so that the registers hold something in between.
-        m_clear = d.lut("clear", "A & B & C", d.inputs("clear_in", 3));
-        if (one_in(2)) m_clear = !ATOM_SIGNAL(d.lut("clear_n", "!A", {m_clear}));
+        const ATOM_BUS clear_in = d.inputs("clear_in", 3);
+        m_clears = {d.lut("clear", "A & B & C", clear_in),
+                    !ATOM_SIGNAL(d.lut("clear_n", "!A | !B | C", clear_in))};
     }
 
     void build() {
@@ -53,9 +54,11 @@ private:
         return one_in(3) ? !signal : signal;
     }
 
+    ATOM_SIGNAL any_clear() { return one_in(2) ? m_clears[pick(m_clears.size())] : ATOM_SIGNAL(); }
+
     ATOM_CONTROLS any_controls() {
         ATOM_CONTROLS controls{m_clock, any_control(ATOM_SIGNAL::vcc())};
-        if (one_in(2)) controls.clear = m_clear;
+        controls.clear = any_clear();
         if (one_in(2)) controls.sync_clear = any_control(ATOM_SIGNAL::gnd());
         if (one_in(2)) controls.sync_load = one_in(4) ? ATOM_SIGNAL::vcc() : any_control(ATOM_SIGNAL::gnd());
         if (!controls.sync_load.is_open() || one_in(10))
@@ -66,7 +69,8 @@ private:
     // The signal mostly becomes its data, but may end at any synchronous input.
     CDB_ATOM_NODE* add_register(ATOM_SIGNAL signal) {
         ATOM_CONTROLS controls = m_is_mixed && one_in(2) ? any_controls() : m_common;
-        if (!one_in(30)) controls.clear = m_common.clear;
+        controls.clear = m_is_mixed && one_in(8) ? any_clear() : m_common.clear;
+        if (m_is_mixed && one_in(8)) controls.clock = !m_clock;
         ATOM_SIGNAL* others[] = {&controls.enable, &controls.sync_clear, &controls.sync_data};
         if (m_is_mixed && one_in(6)) {
             *others[pick(3)] = signal;
@@ -145,8 +149,8 @@ private:
     ATOM_DESIGN& d;
     std::mt19937_64 m_random;
     bool m_is_zandor;
-    ATOM_SIGNAL m_clock, m_clear;
-    ATOM_BUS m_pins, m_signals, m_registers;
+    ATOM_SIGNAL m_clock;
+    ATOM_BUS m_clears, m_pins, m_signals, m_registers;
     ATOM_CONTROLS m_common;                                                  // of the registers of a block
     bool m_is_mixed = false;                                                 // some have others
     std::vector<std::pair<CDB_ATOM_NODE*, DB_INPUT_PORT_TYPE>> m_open_ends;  // for feedback

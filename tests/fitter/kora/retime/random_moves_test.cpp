@@ -63,7 +63,7 @@ protected:
     static auto seeds() {
         const char* wanted = std::getenv("RETIME_SEEDS");
         const unsigned first = 100000 * unsigned(&find_case() - CASES);
-        return std::views::iota(first, first + (wanted ? std::atoi(wanted) : 15));
+        return std::views::iota(first, first + (wanted ? std::atoi(wanted) : 30));
     }
     static const CASE& find_case() { return *std::ranges::find(CASES, GetParam().name, &CASE::name); }
 
@@ -132,10 +132,11 @@ TEST_P(RandomCircuits, APassKeepsTheFunctionAndNeverLosesTime) {
     EXPECT_GT(kept, 5u);
 }
 
-// Two tables in a loop with the worst path, round which a register can go for ever.
+// Two tables in a loop with the worst path, round which a register can go for ever. When the circuits change,
+// look for a new seed with MAX_CROSSINGS_WITHOUT_GAIN out of reach: one in a few thousand has such a loop.
 TEST(RandomCircuit, WithALoopComesToAnEnd) {
     ATOM_DESIGN d(DEV_FAMILY_KELVO);
-    make_random_circuit(d, 1000277, /*period=*/500);
+    make_random_circuit(d, 14663, /*period=*/500);
     RETIMING_STAGE r(d, KORA_POST_APL_BLE);
     KORA_RTM_PASS pass(r.context);
     pass.CollectFlops();

@@ -53,6 +53,7 @@ public:
         for (CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) add_atom(atom);
         sort_tables();
         separate_clocks();
+        put_control_tables_first();
     }
 
 private:
@@ -228,14 +229,8 @@ private:
         const unsigned clock = clock_of(controls.clock);
         if (!controls.clears_at_once)
             data = combine({data, controls.clear}, [](unsigned i) { return i == 1; });
-        if (!controls.clears_at_once || controls.clear == ZERO) {
-            m_circuit.registers.push_back({net, clock, data, controls.enable, ZERO});
-            return;
-        }
-        // What others see is 0 from the moment of clearing on.
-        const unsigned stored = m_circuit.net_count++;
-        m_circuit.registers.push_back({stored, clock, data, controls.enable, controls.clear});
-        drive(net, {2 * stored, controls.clear}, [](unsigned i) { return i == 1; });
+        const PIN clear = controls.clears_at_once ? controls.clear : ZERO;
+        m_circuit.registers.push_back({net, clock, data, controls.enable, clear});
     }
 
     void add_register(const CDB_ATOM_NODE* atom) {
@@ -447,12 +442,10 @@ private:
         for (ATOM_CIRCUIT::INPUT& input : m_circuit.inputs)
             if (input.clock_net) twins[input.net] = input.clock_net = m_circuit.net_count++;
         const std::vector<bool> serves_clock = find_clock_tables(twins);
+        for (const ATOM_CIRCUIT::REGISTER& reg : m_circuit.registers)
+            m_circuit.has_clocks_as_data |= twins[reg.clear / 2] != NONE;
 
-        const auto as_clock = [&](unsigned net) {
-            if (twins[net] != NONE) return twins[net];
-            if (net) m_circuit.clocks_depend_on_data = true;
-            return net;
-        };
+        const auto as_clock = [&](unsigned net) { return twins[net] == NONE ? net : twins[net]; };
         for (size_t i = 0; i < tables.size(); ++i) {
             if (!serves_clock[i]) continue;
             TABLE copy = tables[i];
@@ -464,6 +457,24 @@ private:
         for (PIN& clock : m_circuit.clocks) clock = 2 * as_clock(clock / 2) + clock % 2;
         for (ATOM_CIRCUIT::OUTPUT& output : m_circuit.outputs)
             if (output.is_clock) output.pin = 2 * as_clock(output.pin / 2) + output.pin % 2;
+    }
+
+    // Clocks and clears act on each other, so what they see is followed before the rest.
+    void put_control_tables_first() {
+        std::vector<bool> is_seen(m_circuit.net_count);
+        const auto see_inputs = [&](const TABLE& table) {
+            for (unsigned k = 0; k < table.input_count; ++k) is_seen[table.inputs[k]] = true;
+        };
+        for (const PIN clock : m_circuit.clocks) is_seen[clock / 2] = true;
+        for (const TABLE& table : m_circuit.clock_tables) see_inputs(table);
+        for (const ATOM_CIRCUIT::REGISTER& reg : m_circuit.registers) is_seen[reg.clear / 2] = true;
+        const auto is_control = [&](const TABLE& table) { return m_circuit.has_loops || is_seen[table.net]; };
+        std::vector<TABLE>& tables = m_circuit.tables;
+        for (auto table = tables.rbegin(); table != tables.rend(); ++table) {
+            if (is_control(*table)) see_inputs(*table);
+        }
+        m_circuit.control_tables =
+            std::stable_partition(tables.begin(), tables.end(), is_control) - tables.begin();
     }
 
     ATOM_CIRCUIT& m_circuit;

@@ -53,7 +53,8 @@ struct ATOM_CIRCUIT {
     explicit ATOM_CIRCUIT(CDB_ATOM_NETLIST* netlist);
 
     unsigned net_count = 1;
-    std::vector<TABLE> tables;  // each after those that it depends on, as far as there are no loops
+    std::vector<TABLE> tables;    // each after those that it depends on, as far as there are no loops
+    unsigned control_tables = 0;  // how many come first because clocks or clears see them
     std::vector<REGISTER> registers;
     std::vector<MEMORY> memories;
     std::vector<INPUT> inputs;
@@ -64,6 +65,5 @@ struct ATOM_CIRCUIT {
     // where a clock is used as data.
     std::vector<PIN> clocks;
     std::vector<TABLE> clock_tables;
-    bool clocks_depend_on_data = false;  // gated by logic, or made by registers
-    bool has_clocks_as_data = false;
+    bool has_clocks_as_data = false;  // or as clears
 };

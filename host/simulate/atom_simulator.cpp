@@ -58,7 +58,8 @@ void ATOM_SIMULATOR::power_up() {
         for (const bool word : memory.contents) words.push_back(word ? ALL : 0);
         m_values[memory.net] = words[0];
     }
-    m_is_settled = false;
+    m_is_at_rest = m_is_settled = false;
+    m_clock_levels.clear();
     settle();
     // Clocks that are high from the start do not rise.
     m_clock_levels.assign(m_circuit.clocks.size(), ALL);
@@ -79,6 +80,7 @@ uint64_t ATOM_SIMULATOR::get_output(const std::string& name) {
 }
 
 void ATOM_SIMULATOR::run_cycle() {
+    settle();
     for (const uint64_t level : {ALL, uint64_t(0)}) {
         for (const ATOM_CIRCUIT::INPUT& input : m_circuit.inputs)
             if (input.clock_net) m_values[input.clock_net] = level;
@@ -87,49 +89,73 @@ void ATOM_SIMULATOR::run_cycle() {
 }
 
 void ATOM_SIMULATOR::set_net(unsigned net, uint64_t value) {
-    m_is_settled &= m_values[net] == value;
+    if (m_values[net] != value) m_is_at_rest = m_is_settled = false;
     m_values[net] = value;
 }
 
 void ATOM_SIMULATOR::settle() {
-    if (m_is_settled) return;
-    settle_tables();
-    clear_registers();
+    come_to_rest();
+    settle_other_tables();
 }
 
-void ATOM_SIMULATOR::settle_tables() {
-    for (int round = 0; !m_is_settled && round < MAX_ROUNDS; ++round) {
-        m_is_settled = true;
-        for (const ATOM_CIRCUIT::TABLE& table : m_circuit.tables) {
-            const uint64_t value = evaluate(table, m_values);
-            if (m_circuit.has_loops) m_is_settled &= m_values[table.net] == value;
-            m_values[table.net] = value;
+// What clocks and clears do at one instant they do together, so that even a short clear misses no register.
+void ATOM_SIMULATOR::come_to_rest() {
+    for (int round = 0; !m_is_at_rest && round < MAX_ROUNDS; ++round) {
+        settle_tables(0, m_circuit.control_tables);
+        if (find_rising_clocks()) {
+            take_data();
+        } else {
+            m_is_at_rest = !clear_registers();
         }
     }
+}
+
+void ATOM_SIMULATOR::settle_other_tables() {
+    if (!m_is_settled) settle_tables(m_circuit.control_tables, m_circuit.tables.size());
     m_is_settled = true;
 }
 
-void ATOM_SIMULATOR::clear_registers() {
-    for (const ATOM_CIRCUIT::REGISTER& reg : m_circuit.registers)
-        if (reg.clear != ATOM_CIRCUIT::ZERO) m_values[reg.net] &= ~read(reg.clear);
+void ATOM_SIMULATOR::settle_tables(size_t first, size_t end) {
+    bool is_settled = false;
+    for (int round = 0; !is_settled && round < MAX_ROUNDS; ++round) {
+        is_settled = true;
+        for (size_t i = first; i < end; ++i) {
+            const ATOM_CIRCUIT::TABLE& table = m_circuit.tables[i];
+            const uint64_t value = evaluate(table, m_values);
+            if (m_circuit.has_loops) is_settled &= m_values[table.net] == value;
+            m_values[table.net] = value;
+        }
+    }
+}
+
+bool ATOM_SIMULATOR::clear_registers() {
+    uint64_t changes = 0;
+    for (size_t i = 0; i < m_next.size(); ++i) {
+        const ATOM_CIRCUIT::REGISTER& reg = m_circuit.registers[i];
+        m_next[i] = m_values[reg.net] & ~read(reg.clear);
+        changes |= m_next[i] ^ m_values[reg.net];
+    }
+    if (changes) store_next();
+    return changes;
+}
+
+void ATOM_SIMULATOR::store_next() {
+    for (size_t i = 0; i < m_next.size(); ++i) m_values[m_circuit.registers[i].net] = m_next[i];
+    m_is_at_rest = m_is_settled = false;
 }
 
 void ATOM_SIMULATOR::move_clocks() {
-    for (int round = 0; round < MAX_ROUNDS && find_rising_clocks(); ++round) {
-        settle();
-        take_data();
-        if (!m_circuit.memories.empty()) write_memories();
-        if (m_circuit.has_loops) settle();  // an open latch takes the new values, even if it closes next
+    if (find_rising_clocks()) take_data();
+    for (const ATOM_CIRCUIT::INPUT& input : m_circuit.inputs) {
+        if (!input.clock_net) continue;
+        if (m_circuit.has_clocks_as_data) set_net(input.net, m_values[input.clock_net]);
+        m_values[input.net] = m_values[input.clock_net];  // registers may store it
     }
-    for (const ATOM_CIRCUIT::INPUT& input : m_circuit.inputs)
-        if (input.clock_net) {
-            m_is_settled &= !m_circuit.has_clocks_as_data || m_values[input.net] == m_values[input.clock_net];
-            m_values[input.net] = m_values[input.clock_net];
-        }
+    come_to_rest();
 }
 
 bool ATOM_SIMULATOR::find_rising_clocks() {
-    if (m_circuit.clocks_depend_on_data) settle();
+    if (m_clock_levels.empty()) return false;  // still powering up
     for (const ATOM_CIRCUIT::TABLE& table : m_circuit.clock_tables)
         m_values[table.net] = evaluate(table, m_values);
     uint64_t any = 0;
@@ -143,6 +169,7 @@ bool ATOM_SIMULATOR::find_rising_clocks() {
 }
 
 void ATOM_SIMULATOR::take_data() {
+    settle_other_tables();
     for (size_t i = 0; i < m_circuit.memories.size(); ++i) {
         const ATOM_CIRCUIT::MEMORY& memory = m_circuit.memories[i];
         m_writing[i] = m_rising[memory.clock] & read(memory.write_enable);
@@ -153,8 +180,8 @@ void ATOM_SIMULATOR::take_data() {
         const uint64_t takes = m_rising[reg.clock] & read(reg.enable);
         m_next[i] = (old ^ ((old ^ read(reg.data)) & takes)) & ~read(reg.clear);
     }
-    for (size_t i = 0; i < m_next.size(); ++i) m_values[m_circuit.registers[i].net] = m_next[i];
-    m_is_settled = false;
+    store_next();
+    if (!m_circuit.memories.empty()) write_memories();
 }
 
 // A memory stores its data as they are after the edge, and they may come from other memories. What nets show
@@ -162,7 +189,7 @@ void ATOM_SIMULATOR::take_data() {
 void ATOM_SIMULATOR::write_memories() {
     bool has_changes = true;
     for (int round = 0; round < MAX_ROUNDS && has_changes; ++round) {
-        settle_tables();
+        settle_tables(0, m_circuit.tables.size());
         has_changes = false;
         for (size_t i = 0; i < m_circuit.memories.size(); ++i) {
             const ATOM_CIRCUIT::MEMORY& memory = m_circuit.memories[i];
@@ -175,10 +202,10 @@ void ATOM_SIMULATOR::write_memories() {
             }
             const uint64_t value = read_memory(i);
             has_changes |= value != m_values[memory.net];
-            set_net(memory.net, value);
+            m_values[memory.net] = value;
         }
     }
-    clear_registers();
+    m_is_settled = true;
 }
 
 uint64_t ATOM_SIMULATOR::read_memory(size_t memory) const {

@@ -31,11 +31,14 @@ private:
     uint64_t read(PIN pin) const { return m_values[pin >> 1] ^ -uint64_t(pin & 1); }
     void set_net(unsigned net, uint64_t value);
     void settle();
-    void settle_tables();
-    void clear_registers();
+    void come_to_rest();  // lets clocks and clears act; other tables wait until they are asked
+    void settle_other_tables();
+    void settle_tables(size_t first, size_t end);
     void move_clocks();  // after clock nets were set: lets registers and memories act on those that rise
     bool find_rising_clocks();
     void take_data();
+    bool clear_registers();  // false when there was nothing to clear
+    void store_next();
     void write_memories();
     uint64_t read_memory(size_t memory) const;
 
@@ -46,6 +49,7 @@ private:
     std::vector<uint64_t> m_rising;              // by clock
     std::vector<std::vector<uint64_t>> m_words;  // by memory
     std::vector<uint64_t> m_writing;             // by memory: runs in which the last edge stores data
+    bool m_is_at_rest = false;                   // all clocks and clears have acted
     bool m_is_settled = false;                   // the nets agree with inputs, registers and memories
 };
 

@@ -183,6 +183,23 @@ TEST(ATOM_SIMULATOR, register_controls) {
     }
 }
 
+TEST(ATOM_SIMULATOR, pulse_that_clears_itself_reaches_all_that_it_clears_and_clocks) {
+    ATOM_DESIGN d;
+    const ATOM_SIGNAL clk = d.clock("clk", 1000), one = ATOM_SIGNAL::vcc();
+    CDB_ATOM_NODE* first = d.reg("first", one, {clk});
+    CDB_ATOM_NODE* pulse = d.reg("pulse", d.input("a"), {clk});
+    CDB_ATOM_NODE* last = d.reg("last", one, {clk});
+    for (CDB_ATOM_NODE* reg : {first, pulse, last}) d.connect(reg, DB_ACLR, pulse);
+    d.outputs("y", {first, pulse, last, d.reg("clocked", one, {pulse})});
+    ATOM_SIMULATOR simulator(d.netlist());
+    const std::pair<uint64_t, uint64_t> rows[] = {{0, 0b0101}, {ALL, 0b1000}, {0, 0b1101}};
+    for (const auto& [a, expected] : rows) {
+        simulator.set_input("a", a);
+        simulator.run_cycle();
+        EXPECT_EQ(get_outputs(simulator, "y", 4), NUMBERS(RUNS, expected));
+    }
+}
+
 TEST(ATOM_SIMULATOR, clocks_may_be_inverted_gated_or_made) {
     ATOM_DESIGN d;
     const ATOM_SIGNAL clk = d.clock("clk", 1000);
@@ -359,6 +376,17 @@ TEST(ATOM_SIMULATOR, memories_change_together_with_registers) {
         simulator.run_cycle();
         EXPECT_EQ(simulator.get_output("y"), ALL);
     }
+}
+
+// What clears others may be cleared itself before the next edge: that they were cleared must not hang on a memory.
+TEST(ATOM_SIMULATOR, memory_that_drives_nothing_is_no_difference) {
+    ATOM_DESIGN d;
+    const ATOM_SIGNAL clk = d.clock("clk", 1000), one = ATOM_SIGNAL::vcc();
+    const ATOM_SIGNAL stop = d.reg("stop", d.input("x"), {.clock = clk, .clear = d.input("reset")});
+    d.output("y", d.reg("q", one, {.clock = clk, .clear = stop}));
+    ATOM_SIMULATOR before(d.netlist());
+    d.lutram("idle", clk, stop, {{}}, {{}});
+    EXPECT_EQ(find_difference(before, d.netlist()), "");
 }
 
 // A design in which every edit below would be a fault.

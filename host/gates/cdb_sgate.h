@@ -194,6 +194,10 @@ public:
 
     unsigned get_power_up_flags() const { return m_power_up_flags; }
     void set_power_up_flags(unsigned flags) { m_power_up_flags = flags; }
+    // The design counts on its first value.
+    bool has_stated_power_up() const {
+        return (m_power_up_flags & (POWER_UP_KNOWN | POWER_UP_DONT_CARE)) == POWER_UP_KNOWN;
+    }
 
     bool is_preserved() const { return m_is_preserved; }  // the user wants it kept as it is
     void set_preserved(bool preserved) { m_is_preserved = preserved; }

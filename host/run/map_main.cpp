@@ -62,8 +62,7 @@ std::string compare(GATE_SIMULATOR& before, CDB_SGATE_NETLIST* after, const GATE
     // In fewer cycles some memories are never written where they are read.
     constexpr int CYCLES = 1200, SETTLING_CYCLES = 10;
     const RUN_STEP step("Comparing what the design computes");
-    GATE_SIMULATOR converted(after, /*uninitialized=*/SIM_0);
-    return find_difference(before, converted, CYCLES, SETTLING_CYCLES, warnings.find_changed(after),
+    return find_difference(before, after, CYCLES, SETTLING_CYCLES, warnings.find_changed(after),
                            warnings.find_unsure(after));
 }
 

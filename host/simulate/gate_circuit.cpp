@@ -26,6 +26,11 @@ bool is_opaque(const CDB_SGATE_NODE* node) {
     return dynamic_cast<const CDB_SGATE_WYSIWYG*>(node) != nullptr;
 }
 
+SIM_BIT get_power_up(const CDB_SGATE_DFF* dff) {
+    if (!dff->has_stated_power_up()) return SIM_X;
+    return dff->get_power_up_flags() & CDB_SGATE_DFF::POWER_UP_VALUE ? SIM_1 : SIM_0;
+}
+
 std::string get_terminal_name(const CDB_SGATE_NODE* node, const char* kind, unsigned position) {
     return node->get_string_hpath() + "|" + kind + std::to_string(position);
 }
@@ -170,11 +175,9 @@ private:
             pin(dff, CDB_SGATE_DFF::SYNC_LOAD) != ZERO) {
             complain(dff, "a reserved input of the register is in use");
         }
-        const unsigned known_one = CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE;
         add_register(net_of(dff->get_oterm(0)), pin(dff, CDB_SGATE_DFF::CLOCK), pin(dff, CDB_SGATE_DFF::DATA),
                      pin(dff, CDB_SGATE_DFF::ENABLE), pin(dff, CDB_SGATE_DFF::SYNC_CLEAR),
-                     {pin(dff, CDB_SGATE_DFF::CLEAR), pin(dff, CDB_SGATE_DFF::CLEAR_2)},
-                     dff->get_power_up_flags() == known_one ? SIM_1 : SIM_0);
+                     {pin(dff, CDB_SGATE_DFF::CLEAR), pin(dff, CDB_SGATE_DFF::CLEAR_2)}, get_power_up(dff));
     }
 
     void add_register(unsigned net, PIN clock_pin, PIN data, PIN enable, PIN sync_clear, const PINS& clears,
@@ -311,7 +314,7 @@ private:
             const unsigned net = new_net();
             add_register(net, pin(read_clock), address,
                          pin(ram->get_iterm_by_type(types.read_clock_enable, 0)), ZERO,
-                         {pin(ram->get_iterm_by_type(types.read_clear, 0))}, SIM_0);
+                         {pin(ram->get_iterm_by_type(types.read_clear, 0))}, SIM_X);
             address = 2 * net;
         }
         return port;
@@ -360,7 +363,7 @@ private:
         const size_t bits = ram->get_write_data_width() > 0
                                 ? size_t(ram->get_actual_write_depth()) * ram->get_write_data_width()
                                 : size_t(ram->get_actual_read_depth()) * ram->get_read_data_width();
-        contents.assign(bits, SIM_0);
+        contents.assign(bits, SIM_X);
         if (ram->get_mif_filename().empty()) return;
         SUTIL_MIF mif;
         std::string error;

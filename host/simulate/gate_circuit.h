@@ -51,7 +51,7 @@ struct GATE_CIRCUIT {
         PIN data;
         PIN enable;
         PIN sync_clear;
-        SIM_BIT power_up;
+        SIM_BIT power_up;  // unknown when nobody stated it
     };
     struct CLEAR {
         unsigned item;  // which register it empties at once
@@ -78,8 +78,8 @@ struct GATE_CIRCUIT {
     struct RAM {
         RAM_PORT ports[2];
         bool is_synchronous = false;
-        PIN clear = ZERO;  // while it is 1, the contents are those of power-up
-        // At power-up: one row of bits for all ports, bit d of word w at w * width + d.
+        PIN clear = ZERO;  // while it is 1, the contents are those of the file, or else 0
+        // At power-up: one row of bits for all ports, bit d of word w at w * width + d. Unknown without a file.
         std::vector<SIM_BIT> contents;
     };
 

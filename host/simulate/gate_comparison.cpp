@@ -84,8 +84,13 @@ private:
 
     void begin_run() {
         static constexpr unsigned CHOICES[] = {16, 16, 1, 31};
-        m_before.power_up();
-        m_after.power_up();
+        if (m_runs++ % 2 == 0) {
+            m_before.power_up(SIM_0, SIM_0);
+            m_after.power_up(SIM_0, SIM_0);
+        } else {
+            m_before.power_up(SIM_X, SIM_X);
+            m_after.power_up(SIM_1, SIM_1);  // as good as any: what depends on it was unknown before
+        }
         m_is_unsettled.assign(m_after.m_models.size(), true);
         m_cycles_to_wait = m_settling_cycles;
         find_settled_outputs();
@@ -204,6 +209,7 @@ private:
     std::mt19937 m_random;  // the same inputs every time
     std::vector<INPUT> m_inputs;
     std::vector<OUTPUT> m_outputs;
+    int m_runs = 0;
     int m_steps = 0;  // at which outputs were compared
     GATE_INFLUENCE m_influence;
     // By megafunction of the second circuit.

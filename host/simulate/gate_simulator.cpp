@@ -9,6 +9,9 @@ namespace {
 
 constexpr int MAX_ROUNDS = 1000;  // for what feeds back on itself and may never settle
 
+SIM_BIT if_known(SIM_BIT value, SIM_BIT otherwise) {
+    return value == SIM_X ? otherwise : value;
+}
 SIM_BIT sim_or(SIM_BIT a, SIM_BIT b) {
     return sim_not(sim_and(sim_not(a), sim_not(b)));
 }
@@ -26,21 +29,24 @@ void add(std::vector<SIM_BIT>& sum, const std::vector<SIM_BIT>& b, SIM_BIT carry
 
 }  // namespace
 
-GATE_SIMULATOR::GATE_SIMULATOR(CDB_SGATE_NETLIST* netlist, SIM_BIT uninitialized)
-    : m_circuit(netlist), m_uninitialized(uninitialized) {
+GATE_SIMULATOR::GATE_SIMULATOR(CDB_SGATE_NETLIST* netlist) : m_circuit(netlist) {
     power_up();
 }
 
-void GATE_SIMULATOR::power_up() {
+void GATE_SIMULATOR::power_up(SIM_BIT unstated, SIM_BIT uninitialized) {
     if (!m_circuit.error.empty()) return;
     m_values.assign(m_circuit.net_count, SIM_0);
-    for (const GATE_CIRCUIT::REGISTER& reg : m_circuit.registers) m_values[reg.net] = reg.power_up;
+    for (const GATE_CIRCUIT::REGISTER& reg : m_circuit.registers)
+        m_values[reg.net] = if_known(reg.power_up, unstated);
     m_next.resize(m_circuit.registers.size());
     m_rams.clear();
-    for (const GATE_CIRCUIT::RAM& ram : m_circuit.rams) m_rams.push_back({ram.contents, {}});
+    for (const GATE_CIRCUIT::RAM& ram : m_circuit.rams) {
+        std::vector<SIM_BIT>& row = m_rams.emplace_back(ram.contents).row;
+        for (SIM_BIT& bit : row) bit = if_known(bit, unstated);
+    }
     m_models.clear();
     for (const GATE_CIRCUIT::INSTANCE& instance : m_circuit.instances) {
-        m_models.push_back(MEGAFUNCTION_MODEL::create(instance.component, nullptr, m_uninitialized));
+        m_models.push_back(MEGAFUNCTION_MODEL::create(instance.component, nullptr, uninitialized));
     }
     m_edges.assign(m_circuit.clocks.size(), SIM_0);
     m_levels.clear();
@@ -322,7 +328,8 @@ void GATE_SIMULATOR::apply_clear(unsigned ram) {
     const SIM_BIT clear = read(circuit.clear);
     if (clear == SIM_0) return;
     std::vector<SIM_BIT>& row = m_rams[ram].row;
-    for (size_t i = 0; i < row.size(); ++i) row[i] = sim_select(clear, row[i], circuit.contents[i]);
+    for (size_t i = 0; i < row.size(); ++i)
+        row[i] = sim_select(clear, row[i], if_known(circuit.contents[i], SIM_0));
 }
 
 SIM_BIT GATE_SIMULATOR::get_write_enable(const GATE_CIRCUIT::RAM& ram, int port) const {

@@ -17,13 +17,13 @@
 // Pins have their names ("y"), terminals of cells that nobody can look into their cell's too.
 class GATE_SIMULATOR {
 public:
-    // The blocks of some families promise nothing at power-up. Starting them at 0 instead is one of the
-    // things that the device may do, and leaves no unknown value to excuse.
-    explicit GATE_SIMULATOR(CDB_SGATE_NETLIST* netlist, SIM_BIT uninitialized = SIM_X);
+    explicit GATE_SIMULATOR(CDB_SGATE_NETLIST* netlist);
 
     const std::string& get_error() const { return m_circuit.error; }  // "" when it can simulate
 
-    void power_up();
+    // Registers and RAM gates that nobody gave a value begin with `unstated`, memory blocks that promise none with
+    // `uninitialized`.
+    void power_up(SIM_BIT unstated = SIM_0, SIM_BIT uninitialized = SIM_X);
     // A pin, or the pins name[0], name[1], ... at one instant; bits from 64 on get 0. What rises acts as a clock.
     void set_input(const std::string& name, uint64_t value);
     std::string get_output(const std::string& name) const;  // "01x", bit 0 last; "" for no such pin
@@ -42,7 +42,7 @@ private:
         std::vector<SIM_BIT> row;
         // For each reading port the bits, first and last, that were written since its last read and that
         // it makes no promise for.
-        std::vector<std::pair<long, long>> disturbed[2];
+        std::vector<std::pair<long, long>> disturbed[2] = {};
     };
 
     SIM_BIT read(PIN pin) const {
@@ -87,7 +87,6 @@ private:
     long read_number(const std::vector<PIN>& pins) const;  // -1 when unknown
 
     GATE_CIRCUIT m_circuit;
-    SIM_BIT m_uninitialized;
     std::vector<SIM_BIT> m_values;  // by net
     std::vector<SIM_BIT> m_next;    // by register
     std::vector<SIM_BIT> m_levels;  // by clock
@@ -101,6 +100,9 @@ private:
 // Lets both run on the same random inputs, with clocks that tick apart from each other, and powers them up
 // anew every 400 cycles. Answers "" when they give the same outputs, else the first output and cycle that
 // differ.
+//
+// What nobody gave a power-up value begins with 0 in both. In every other run it is unknown before and 1
+// afterwards, so that a stated 0 that got lost shows.
 //
 // An output that was unknown before may have any value; one that is unknown only afterwards is a difference.
 // A memory block shows 0 until it is read, whatever the logic showed that it replaces: an output is compared

@@ -79,7 +79,6 @@ public:
         if (registers == IN_GATE) gate_port.read_controls = {port.write_clock};
         if (registers == BEFORE_ADDRESS)
             gate_port.read_address = d.regs("a", port.read_address, {port.write_clock});
-        CDB_SGATE_RAM* ram = nullptr;
         if (registers == BEHIND_DATA_OF_LATCHES) {
             gate_port.write_address = d.regs("wa", port.write_address, {port.write_clock});
             gate_port.write_data = d.regs("wd", port.write_data, {port.write_clock});
@@ -112,6 +111,7 @@ public:
     }
 
     GATE_DESIGN d;
+    CDB_SGATE_RAM* ram;
 
 private:
     GATE_RAM_PORT port;
@@ -159,17 +159,18 @@ TEST(find_difference, lets_an_unsure_memory_be_unknown_but_not_wrong) {
     }
 }
 
-TEST(find_difference, holds_an_uninitialized_block_to_every_bit_once_it_starts_at_0) {
-    const std::tuple<const char*, SIM_BIT, const char*> CASES[] = {
-        {"OLD_DATA", SIM_X, "y.* is x .*"}, {"OLD_DATA", SIM_0, ""}, {"DONT_CARE", SIM_0, "y.* is x .*"}};
-    for (const auto& [mode, uninitialized, expected] : CASES) {
+TEST(find_difference, lets_an_uninitialized_block_begin_as_it_likes_only_where_nothing_was_stated) {
+    constexpr bool STATED = true, OPEN = false;
+    const std::tuple<bool, const char*, const char*> CASES[] = {
+        {OPEN, "OLD_DATA", ""},
+        {OPEN, "DONT_CARE", "y.* is x .*"},
+        {STATED, "OLD_DATA", "y.* is 1 instead of 0 .*"}};
+    for (const auto& [start, mode, expected] : CASES) {
         MEMORY memory(BEHIND_DATA, CDB_RAM_READ_OLD_DATA);
+        if (start == STATED) memory.d.set_contents(memory.ram, [](unsigned, unsigned) { return false; });
         GATE_SIMULATOR before(memory.d.netlist());
         memory.convert(mode, /*is_uninitialized=*/true);
-        GATE_SIMULATOR after(memory.d.netlist(), uninitialized);
-        const GATE_BLOCKS unsure = GATE_WARNINGS().find_unsure(memory.d.netlist());
-        EXPECT_THAT(find_difference(before, after, 4000, 0, {}, unsure), testing::MatchesRegex(expected))
-            << mode;
+        EXPECT_THAT(find_difference(before, memory.d.netlist()), testing::MatchesRegex(expected)) << mode;
     }
 }
 

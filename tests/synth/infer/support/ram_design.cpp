@@ -93,6 +93,5 @@ std::string RAM_DESIGN::difference(bool sees_writes_at_once) {
     GATE_BLOCKS changed = warnings.find_changed(netlist());
     const GATE_BLOCKS unsure = warnings.find_unsure(netlist());
     if (sees_writes_at_once) changed.insert(changed.end(), unsure.begin(), unsure.end());
-    GATE_SIMULATOR after(netlist(), /*uninitialized=*/SIM_0);
-    return find_difference(*before, after, cycles, /*settling_cycles=*/0, changed, unsure);
+    return find_difference(*before, netlist(), cycles, /*settling_cycles=*/0, changed, unsure);
 }

@@ -154,10 +154,7 @@ bool retime_mlab_input(CDB_SGATE_ITERM* input, CDB_SGATE_NETLIST* netlist) {
     CDB_SGATE_OTERM* q = INFER_GATE_MAKER(netlist, name_dff)
                              .dff(cone.retime_dff_through_comb(netlist), group,
                                   name_dff->get_instance_name() ? "dff" : nullptr);
-    if (cone.powers_up_to_one()) {
-        static_cast<CDB_SGATE_DFF*>(q->get_my_node())
-            ->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE);
-    }
+    static_cast<CDB_SGATE_DFF*>(q->get_my_node())->set_power_up_flags(cone.get_power_up_flags());
     INFER_SIGNAL(q).connect(input);
     return true;
 }

@@ -17,7 +17,10 @@ bool RAM_INPUT_CONE::find_valid_dffs_on_comb_inputs(CDB_SGATE_ITERM* input, RAM_
         if (!driver) return iterm && iterm->is_vcc_or_gnd();
         if (driver->get_sgate_type() != CDB_SGATE_COMB_ENUM) {
             if (!m_first_register) m_first_register = driver;
-            return opt_dff_can_be_used_to_infer(driver) && check_ram_secondary_signals(driver, group);
+            if (!opt_dff_can_be_used_to_infer(driver) || !check_ram_secondary_signals(driver, group))
+                return false;
+            m_has_stated_power_up |= static_cast<CDB_SGATE_DFF*>(driver)->has_stated_power_up();
+            return true;
         }
         const auto [entry, is_new] = is_finished.emplace(driver, false);
         if (is_new) path.push_back({static_cast<CDB_SGATE_COMB*>(driver), 0});
@@ -39,8 +42,9 @@ bool RAM_INPUT_CONE::find_valid_dffs_on_comb_inputs(CDB_SGATE_ITERM* input, RAM_
     return !group.clear_iterm || !evaluate([](CDB_SGATE_NODE*) { return false; });
 }
 
-bool RAM_INPUT_CONE::powers_up_to_one() const {
-    return evaluate(infer_is_power_up_one);
+unsigned RAM_INPUT_CONE::get_power_up_flags() const {
+    if (evaluate(infer_is_power_up_one)) return CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE;
+    return m_has_stated_power_up ? CDB_SGATE_DFF::POWER_UP_KNOWN : 0;
 }
 
 bool RAM_INPUT_CONE::evaluate(bool (*get_register)(CDB_SGATE_NODE*)) const {

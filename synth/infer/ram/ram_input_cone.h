@@ -13,7 +13,8 @@ public:
     bool find_valid_dffs_on_comb_inputs(CDB_SGATE_ITERM* input, RAM_SECONDARY_SIGNALS& group);
 
     CDB_SGATE_NODE* get_first_register() const { return m_first_register; }  // null when all is constant
-    bool powers_up_to_one() const;
+    // Of a register that takes the input's place: what the old ones give. Stated as soon as one of them is.
+    unsigned get_power_up_flags() const;
 
     // What the input will see after the next clock edge. The old gates stay.
     INFER_SIGNAL retime_dff_through_comb(CDB_SGATE_NETLIST* netlist) const;
@@ -24,4 +25,5 @@ private:
     CDB_SGATE_ITERM* m_input = nullptr;
     std::vector<CDB_SGATE_COMB*> m_gates;  // each after those that drive it
     CDB_SGATE_NODE* m_first_register = nullptr;
+    bool m_has_stated_power_up = false;
 };

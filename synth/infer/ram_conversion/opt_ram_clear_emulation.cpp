@@ -2,6 +2,7 @@
 
 #include "synth/infer/infer_gate_maker.h"
 #include "synth/infer/infer_report.h"
+#include "synth/infer/infer_utility.h"
 #include "synth/infer/ram_conversion/opt_ram_candidate.h"
 #include "synth/infer/ram_conversion/opt_ram_contents.h"
 
@@ -14,7 +15,9 @@ CDB_SGATE_OTERM* create_clear_switch_dff(const INFER_GATE_MAKER& make, RAM_SECON
     INFER_CONTROLS controls = signals;
     if (!signals.clock_enable_iterm) controls.enable = other_enable;
     signals.clear_iterm = nullptr;
-    return make.dff(INFER_SIGNAL::vcc(), controls);
+    CDB_SGATE_OTERM* q = make.dff(INFER_SIGNAL::vcc(), controls);
+    static_cast<CDB_SGATE_DFF*>(q->get_my_node())->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN);
+    return q;
 }
 
 // For each written word that is a part of read word 0: it is being written.
@@ -48,6 +51,15 @@ CDB_SGATE_OTERM* create_zero_address_shadow_register(const INFER_GATE_MAKER& mak
                     {ram.m_write_enable_dff_signals.clock_iterm, write_gate});
 }
 
+// The copy begins as the bit does: with the RAM's file or, in a bank, with the register of word 0.
+void add_init_state(CDB_SGATE_NODE* shadow, const OPT_RAM_CONTENTS& contents, const CDB_SGATE_OTERM* output,
+                    int bit) {
+    CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(output->get_my_node());
+    if (!mux) return contents.add_init_state(shadow, bit);
+    if (const auto* word_0 = static_cast<CDB_SGATE_DFF*>(infer_get_neighbour_registers(mux).first_word))
+        static_cast<CDB_SGATE_DFF*>(shadow)->set_power_up_flags(word_0->get_power_up_flags());
+}
+
 }  // namespace
 
 void emulate_read_address_clear(OPT_RAM_CANDIDATE& ram, const OPT_RAM_CONTENTS& contents) {
@@ -62,7 +74,7 @@ void emulate_read_address_clear(OPT_RAM_CANDIDATE& ram, const OPT_RAM_CONTENTS& 
         if (!output) continue;
         CDB_SGATE_OTERM* shadow =
             create_zero_address_shadow_register(make, ram, bit, write_gates[bit / ram.m_write_data_width]);
-        contents.add_init_state(shadow->get_my_node(), bit);
+        add_init_state(shadow->get_my_node(), contents, output, bit);
         make.mux_behind(output, !INFER_SIGNAL(has_loaded), shadow);
     }
 }

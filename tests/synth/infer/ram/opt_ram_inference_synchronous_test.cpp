@@ -232,11 +232,14 @@ TEST(LutramCell, GetsARegisterRightAtItsWriteInputsWhenAskedTo) {
         return d.and_gate({a, !b});
     };
     const auto one_at_first = [](RAM_DESIGN& d, GATE_SIGNAL a, GATE_SIGNAL b) { return !d.xor_gate({a, b}); };
+    const auto stated_zero = [](RAM_DESIGN& d, GATE_SIGNAL a, GATE_SIGNAL b) {
+        return set_power_up_zero(a.gate()), d.and_gate({a, b});
+    };
     const auto inverted = [](RAM_DESIGN&, GATE_SIGNAL a, GATE_SIGNAL) {
         return set_power_up_one(a.gate()), !a;
     };
     const auto inverted_zero = [](RAM_DESIGN&, GATE_SIGNAL a, GATE_SIGNAL) {
-        return static_cast<DFF*>(a.gate())->set_power_up_flags(DFF::POWER_UP_KNOWN), !a;
+        return set_power_up_zero(a.gate()), !a;
     };
     const auto constant = [](RAM_DESIGN& d, GATE_SIGNAL, GATE_SIGNAL) {
         return d.and_gate({GATE_SIGNAL::vcc()});
@@ -245,6 +248,7 @@ TEST(LutramCell, GetsARegisterRightAtItsWriteInputsWhenAskedTo) {
 
     cfg_set_value("opt_retime_mlab_inputs", "on");
     EXPECT_TRUE(is_lutram_input_registered(zero_at_first, /*has_clear=*/true));
+    EXPECT_TRUE(is_lutram_input_registered(stated_zero, /*has_clear=*/false));
     EXPECT_TRUE(is_lutram_input_registered(one_at_first, /*has_clear=*/false));
     EXPECT_FALSE(is_lutram_input_registered(one_at_first, /*has_clear=*/true));
     EXPECT_TRUE(is_lutram_input_registered(inverted, /*has_clear=*/false));

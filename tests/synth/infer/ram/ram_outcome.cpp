@@ -38,3 +38,7 @@ void set_power_up_one(CDB_SGATE_NODE* dff) {
     static_cast<CDB_SGATE_DFF*>(dff)->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN |
                                                          CDB_SGATE_DFF::POWER_UP_VALUE);
 }
+
+void set_power_up_zero(CDB_SGATE_NODE* dff) {
+    static_cast<CDB_SGATE_DFF*>(dff)->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN);
+}

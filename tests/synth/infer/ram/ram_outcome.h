@@ -23,3 +23,4 @@ bool convert_to_logic(RAM_DESIGN& d, bool skip_device_limit = true);  // all RAM
 int count_gates(RAM_DESIGN& d, CDB_SGATE_TYPE type);
 CDB_SGATE_NODE* find_gate(RAM_DESIGN& d, const std::string& name);
 void set_power_up_one(CDB_SGATE_NODE* dff);
+void set_power_up_zero(CDB_SGATE_NODE* dff);

@@ -85,7 +85,8 @@ TEST(RamPassThrough, ShowsWordZeroBeforeTheFirstRead) {
             plan.build(d);
             d.infer();
             ASSERT_EQ(d.instances().size(), 1u);
-            const GATE_SIMULATOR after(d.netlist());
+            GATE_SIMULATOR after(d.netlist());
+            after.power_up(/*unstated=*/SIM_1);  // the added logic leaves nothing to luck
             EXPECT_THAT(after.get_output("q_a"), Contains('1'));
             EXPECT_EQ(after.get_output("q_a"), d.before->get_output("q_a"));
             EXPECT_EQ(after.get_output("q_b"), d.before->get_output("q_b"));
@@ -137,6 +138,7 @@ TEST(RamClearEmulation, KeepsTheFunctionWithoutAClearPort) {
         {.width = 16, .a = {.byte_enables = 2, .address = CLEARED}, .contents_wider = 0},
         {.a = {.read_wider = 1, .address = CLEARED}},
         {.a = {.address = CLEARED}, .is_register_bank = true},
+        {.a = {.address = CLEARED}, .is_register_bank = true, .is_zeroed = true},
     };
     for (const RAM_PLAN& plan : PLANS) {
         SCOPED_TRACE(plan.describe());

@@ -126,6 +126,10 @@ public:
             if (port(p).reads)
                 add_outputs(p, gate ? GATE_DESIGN::read_data(gate, CDB_RAM_PORT_ENUM(p)) : add_bank());
         }
+        for (CDB_SGATE_NODE* node : m_design.netlist()->nodes()) {
+            if (auto* dff = dynamic_cast<CDB_SGATE_DFF*>(node); dff && m_plan.is_zeroed)
+                dff->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN);
+        }
         return gate;
     }
 
@@ -286,6 +290,7 @@ RAM_PLAN RAM_PLAN::random(unsigned seed) {
     plan.width = 2 + dice.below(3);
     dice.chance(55) ? draw_one_port(dice, plan) : draw_two_ports(dice, plan);
     plan.inverts_inputs = dice.chance(25);
+    plan.is_zeroed = DICE(~seed).chance(50);
     if (plan.is_register_bank) return plan;
 
     draw_behavior(dice, plan);
@@ -316,7 +321,8 @@ std::string RAM_PLAN::describe() const {
            stl_sprintf(" aa%d ab%d ba%d bb%d file%d type%d", behavior[0][0], behavior[0][1], behavior[1][0],
                        behavior[1][1], contents_wider, block_type) +
            (lacks_top_quarter ? " short" : "") + (idle_read_bits ? " idle-bits" : "") +
-           (inverts_inputs ? " inverted" : "") + (feeds_back ? " feedback" : "");
+           (is_zeroed ? " zeroed" : "") + (inverts_inputs ? " inverted" : "") +
+           (feeds_back ? " feedback" : "");
 }
 
 CDB_SGATE_SYNCHRONOUS_RAM* RAM_PLAN::build(GATE_DESIGN& design, const std::string& name) const {

@@ -1,6 +1,7 @@
 #include "host/samples/gate_samples.h"
 
 #include <algorithm>
+#include <optional>
 #include <random>
 
 #include "host/common/hdb.h"
@@ -30,9 +31,9 @@ bool content_bit(unsigned word, unsigned bit) {
     return (word * 2654435761u + bit * 40503u) >> 16 & 1;
 }
 
-void power_up_high(GATE_SIGNAL reg) {
+void state_power_up(GATE_SIGNAL reg, bool value) {
     static_cast<CDB_SGATE_DFF*>(reg.gate())
-        ->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE);
+        ->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN | (value ? CDB_SGATE_DFF::POWER_UP_VALUE : 0));
 }
 
 // RAM gates
@@ -255,8 +256,13 @@ void register_bank(GATE_SITE& s) {
     BANK(s).register_outputs(s);
 }
 
+// Declared to start at 0, which the blocks of some families can't promise.
 void register_bank_with_hold(GATE_SITE& s) {
-    BANK(s, true).register_outputs(s);
+    const BANK bank(s, true);
+    for (const GATE_BUS& word : bank.words) {
+        for (GATE_SIGNAL bit : word) state_power_up(bit, false);
+    }
+    bank.register_outputs(s);
 }
 
 // Near misses.
@@ -331,7 +337,8 @@ void small_rom(GATE_SITE& s) {
 // Registers near pins and logic stay outside, so a chain has some to spare at both ends and at its taps.
 constexpr int SPARE = 4;
 
-void add_chains(GATE_SITE& s, int taps, int distance, GATE_CONTROLS controls, bool begin_high = false) {
+void add_chains(GATE_SITE& s, int taps, int distance, GATE_CONTROLS controls,
+                std::optional<bool> power_up = {}) {
     controls.clock = s.clock;
     const GATE_BUS data = s.inputs("data", s.data_width);
     const GATE_SIGNAL enable = s.input("gate");
@@ -340,7 +347,9 @@ void add_chains(GATE_SITE& s, int taps, int distance, GATE_CONTROLS controls, bo
         const std::string name = numbered(s.name + "_chain", i);
         const GATE_BUS chain =
             s.design.reg_chain(name, s.design.and_gate({data[i], enable}), SPARE + taps * distance, controls);
-        if (begin_high) std::ranges::for_each(chain, power_up_high);
+        for (GATE_SIGNAL reg : chain) {
+            if (power_up) state_power_up(reg, *power_up);
+        }
         for (int t = 0; t < taps; ++t) {
             const GATE_SIGNAL tap = chain[SPARE + (t + 1) * distance - 1];
             const std::string tap_name = numbered(name + "_tap", t);
@@ -350,8 +359,9 @@ void add_chains(GATE_SITE& s, int taps, int distance, GATE_CONTROLS controls, bo
     for (int t = 0; t < taps; ++t) s.outputs(numbered("tap", t), results[t]);
 }
 
+// Declared to start at 0, like the bank with hold.
 void plain_shift_register(GATE_SITE& s) {
-    add_chains(s, 1, 40, {});
+    add_chains(s, 1, 40, {}, /*power_up=*/false);
 }
 void tapped_shift_register(GATE_SITE& s) {
     add_chains(s, 3, 40, {{}, s.input("enable")});
@@ -366,7 +376,7 @@ void short_shift_register(GATE_SITE& s) {
     add_chains(s, 1, 12, {});
 }
 void shift_register_of_ones(GATE_SITE& s) {
-    add_chains(s, 1, 40, {}, /*begin_high=*/true);
+    add_chains(s, 1, 40, {}, /*power_up=*/true);
 }
 void sync_cleared_shift_register(GATE_SITE& s) {
     add_chains(s, 1, 6, {{}, {}, {}, s.input("clear")});
@@ -453,7 +463,7 @@ private:
         GATE_CONTROLS controls = {m_clock};
         if (pick(20) == 0) controls.sync_clear = pick_signal();
         const GATE_SIGNAL reg = m_design.reg(name, data, controls);
-        if (pick(20) == 0) power_up_high(reg);
+        if (pick(20) == 0) state_power_up(reg, true);
         return reg;
     }
 

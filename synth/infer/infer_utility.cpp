@@ -36,9 +36,13 @@ bool infer_is_a_dff(CDB_SGATE_NODE* node) {
 }
 
 bool infer_is_power_up_one(CDB_SGATE_NODE* node) {
-    constexpr unsigned KNOWN_ONE = CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE;
+    return infer_loses_power_up(node, /*block_begins_with_anything=*/false);
+}
+
+bool infer_loses_power_up(CDB_SGATE_NODE* node, bool block_begins_with_anything) {
     const auto* dff = as_kind<CDB_SGATE_DFF>(node, CDB_SGATE_DFF_ENUM);
-    return dff && (dff->get_power_up_flags() & (KNOWN_ONE | CDB_SGATE_DFF::POWER_UP_DONT_CARE)) == KNOWN_ONE;
+    return dff && dff->has_stated_power_up() &&
+           (block_begins_with_anything || dff->get_power_up_flags() & CDB_SGATE_DFF::POWER_UP_VALUE);
 }
 
 bool infer_is_comb(CDB_SGATE_NODE* node, CDB_SGATE_COMB::COMB_TYPE type) {

@@ -18,10 +18,13 @@ CDB_SGATE_OPERATOR* infer_as_wide_mux(CDB_SGATE_NODE* node);
 CDB_SGATE_SYNCHRONOUS_RAM* infer_as_sync_ram(CDB_SGATE_NODE* node);
 CDB_SGATE_ASYNCHRONOUS_RAM* infer_as_async_ram(CDB_SGATE_NODE* node);
 
-bool infer_is_a_dff(CDB_SGATE_NODE* node);  // these four are false for null
+bool infer_is_a_dff(CDB_SGATE_NODE* node);  // these five are false for null
 bool infer_is_power_up_one(CDB_SGATE_NODE* node);
 bool infer_is_comb(CDB_SGATE_NODE* node, CDB_SGATE_COMB::COMB_TYPE type);
 bool infer_is_any_value(CDB_SGATE_NODE* node);  // a buffer whose value does not matter
+// A register whose stated first value would get lost in a block, which begins with 0 or, in some families, with
+// anything.
+bool infer_loses_power_up(CDB_SGATE_NODE* node, bool block_begins_with_anything);
 
 CDB_SGATE_NODE* infer_get_driver(const CDB_SGATE_ITERM* iterm);  // null for null, constant and unconnected
 // The gate at the output's only load; null when there are more or none, or when the load is inverted.

@@ -76,6 +76,7 @@ private:
     void try_to_infer_from_mux(CDB_SGATE_OPERATOR* mux);
     bool find_ram_block(RAM& ram);
     bool check_bank_and_create_candidate(RAM& ram);
+    bool is_mlab_wanted(const RAM& ram) const;
     bool find_ram_slice_from_mux(RAM& ram, CDB_SGATE_OPERATOR* mux);
     void find_more_ram_outputs(RAM& ram);
     void group_muxes_on(const CDB_SGATE_OTERM* select);

@@ -60,11 +60,14 @@ bool OPT_RAM_INFERENCE::check_bank_and_create_candidate(RAM& ram) {
     require_memory_blocks();
     if (!is_size_ok(ram)) return false;
     RAM_BLOCK_CHECK check(ram, *m_context.family_info);
-    const bool is_mlab = ram.get_ram_block_type() == CDB_RAM_BLOCK_LUTRAM &&
-                         m_context.family_info->has_mlab && check.can_lutram_be_used();
-    if (!is_mlab && !check.can_orvsyncram_be_used()) return false;
+    const bool is_mlab = is_mlab_wanted(ram) && check.can_lutram_be_used();
+    if (!is_mlab && (ram.m_needs_mlab || !check.can_orvsyncram_be_used())) return false;
     create_ram_candidate(ram, is_mlab);
     return true;
+}
+
+bool OPT_RAM_INFERENCE::is_mlab_wanted(const RAM& ram) const {
+    return ram.get_ram_block_type() == CDB_RAM_BLOCK_LUTRAM && m_context.family_info->has_mlab;
 }
 
 // One slice
@@ -119,6 +122,11 @@ bool OPT_RAM_INFERENCE::find_ram_slice_from_mux(RAM& ram, CDB_SGATE_OPERATOR* mu
     std::vector<CDB_SGATE_NODE*> words;
     CDB_SGATE_ITERM* data = check_ram_bits(ram, mux, words);
     if (!data) return false;
+    // Of the blocks of some families only MLABs begin with 0.
+    const bool needs_mlab = std::ranges::any_of(words, [this](CDB_SGATE_NODE* word) {
+        return infer_loses_power_up(word, m_context.family_info->ram_powers_up_uninitialized);
+    });
+    if (needs_mlab && !is_mlab_wanted(ram)) return false;
 
     const bool is_first = read.geometry.data_width == 0;
     if (is_first || read.is_data_out_registered()) {
@@ -127,6 +135,7 @@ bool OPT_RAM_INFERENCE::find_ram_slice_from_mux(RAM& ram, CDB_SGATE_OPERATOR* mu
         if (q) read.data_out_dff_oterm_vec.push_back(q);
     }
     if (is_first) ram.m_first_ram_bit_dff = words[0];
+    ram.m_needs_mlab |= needs_mlab;
     read.ram_data_out_oterm_vec.push_back(current_data_out_oterm);
     ram.m_write[PORT_A].data_in.dff_d_iterm_vec.push_back(data);
     ++read.geometry.data_width;

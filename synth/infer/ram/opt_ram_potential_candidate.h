@@ -103,6 +103,7 @@ public:
     CDB_SGATE_RAM* m_gate = nullptr;
     CDB_SGATE_OPERATOR* m_mux_operator = nullptr;
     CDB_SGATE_NODE* m_first_ram_bit_dff = nullptr;
+    bool m_needs_mlab = false;  // other blocks of the family would lose what a bank begins with
 
     const bool m_verbose;
     RAM_OPTIONS m_options;

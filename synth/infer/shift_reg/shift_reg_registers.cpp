@@ -3,6 +3,7 @@
 #include "host/common/cfg.h"
 #include "host/common/gen.h"
 #include "host/gates/cdb_sgate_netlist.h"
+#include "host/synth/rtl_family_info.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/shift_reg/shift_reg_dffs.h"
 #include "synth/infer/shift_reg/shift_reg_neighbours.h"
@@ -34,9 +35,12 @@ SHIFT_REG_REGISTERS::REGISTER SHIFT_REG_REGISTERS::judge(CDB_SGATE_NODE* dff) co
     const ACF_ENUM_VALUE_ENUM recognition = shift_reg_get_recognition(dff, m_context.hierarchy);
     const ACF_ENUM_VALUE_ENUM style = ::get_ramstyle(dff, m_context.hierarchy);
     const SHIFT_REG_NEIGHBOURS neighbours(m_settings);
+    const RTL_FAMILY_INFO& family = *m_context.family_info;
+    const bool begins_with_anything = family.power_up_dont_care || family.ram_powers_up_uninitialized;
     const bool is_suitable = check_assignments(dff, recognition, style) &&
                              neighbours.check_dff_input_source(dff) && neighbours.check_dests(dff) &&
-                             shift_reg_has_no_other_controls(dff) && !infer_is_power_up_one(dff);
+                             shift_reg_has_no_other_controls(dff) &&
+                             !infer_loses_power_up(dff, begins_with_anything);
     return {dff, style, recognition == ACF_VALUE_AUTO, is_suitable};
 }
 

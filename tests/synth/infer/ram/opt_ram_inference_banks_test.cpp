@@ -113,6 +113,29 @@ TEST(RegisterBank, TakesOnlySlicesWhoseEveryBitIsAWord) {
     }
 }
 
+// Of the blocks of some families, only MLABs begin with 0.
+TEST(RegisterBank, KeepsItsRegistersWhereABlockWouldLoseTheirZeros) {
+    constexpr bool IN_MLAB = true, BY_ADDRESS = true;
+    const struct {
+        DEV_FAMILY_ENUM family;
+        bool in_mlab;
+        bool by_address;  // and with an enable, for which an MLAB is no good
+        const char* widths;
+    } CASES[] = {{DEV_FAMILY_TESKA, false, false, "3"},        {DEV_FAMILY_ZANDOR, false, false, "2"},
+                 {DEV_FAMILY_ULVIN_34, false, false, "2"},     {DEV_FAMILY_ZANDOR, IN_MLAB, false, "MLAB"},
+                 {DEV_FAMILY_TESKA, IN_MLAB, BY_ADDRESS, "3"}, {DEV_FAMILY_ZANDOR, IN_MLAB, BY_ADDRESS, ""}};
+    for (const auto& c : CASES) {
+        RAM_DESIGN d(c.family);
+        BANK bank(d, false);
+        for (GATE_SIGNAL word : bank.columns[1]) set_power_up_zero(word.gate());
+        if (c.by_address) bank.address = d.regs("address", bank.address, {bank.clock, d.input("en")});
+        bank.finish();
+        if (c.in_mlab)
+            d.facade()->get_namespace()->get_name("word0")->set_option(ACF_RAMSTYLE, ACF_VALUE_MLAB);
+        EXPECT_EQ(infer_widths(d), c.widths) << "case " << &c - CASES;
+    }
+}
+
 TEST(RegisterBank, LeavesOutASliceWhoseOutputRegisterDoesNotFit) {
     const std::pair<const char*, void (*)(BANK&, GATE_SIGNAL)> CASES[] = {
         {"2 1", [](BANK& b, GATE_SIGNAL out) { connect(out, CDB_SGATE_DFF::ENABLE, b.d.input("en")); }},

@@ -26,11 +26,7 @@ TEST_P(RandomRams, SimulateAsBefore) {
     for (unsigned i = 0; i < SEEDS; ++i) {
         const unsigned seed = (family * 10 + batch) * SEEDS + i;
         RAM_DESIGN d(family);
-        RAM_PLAN plan = RAM_PLAN::random(seed);
-        if (d.family_info.ram_powers_up_uninitialized && plan.contents_wider == RAM_PLAN::NONE) {
-            if (plan.is_register_bank) continue;
-            plan.contents_wider = plan.a.read_wider;
-        }
+        const RAM_PLAN plan = RAM_PLAN::random(seed);
         SCOPED_TRACE("seed " + std::to_string(seed) + ": " + plan.describe());
         plan.build(d);
         d.infer(/*with_vector=*/seed % 2);

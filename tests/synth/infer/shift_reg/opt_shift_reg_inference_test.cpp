@@ -163,8 +163,21 @@ TEST(ChainRegisters, OneThatDoesNotFitCutsTheChain) {
     const auto power_up = [](unsigned flags) {
         return [=](CHAIN_DESIGN&, const GATE_BUS& r) { as_dff(r[2])->set_power_up_flags(flags); };
     };
+    // In a family whose blocks begin with anything, which either capability says.
+    const auto start_lost = [&](bool RTL_FAMILY_INFO::*capability, unsigned flags) {
+        return [=](CHAIN_DESIGN& d, const GATE_BUS& r) {
+            d.run.family.*capability = true;
+            as_dff(r[2])->set_power_up_flags(flags);
+        };
+    };
+    constexpr unsigned NOBODY_CARES = CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_DONT_CARE;
     const std::tuple<const char*, CHANGE, int> cases[] = {
         {"starts at zero", power_up(CDB_SGATE_DFF::POWER_UP_KNOWN), 20},
+        {"starts at zero, blocks don't care",
+         start_lost(&RTL_FAMILY_INFO::power_up_dont_care, CDB_SGATE_DFF::POWER_UP_KNOWN), 17},
+        {"starts at zero, blocks uninitialized",
+         start_lost(&RTL_FAMILY_INFO::ram_powers_up_uninitialized, CDB_SGATE_DFF::POWER_UP_KNOWN), 17},
+        {"starts at anything", start_lost(&RTL_FAMILY_INFO::power_up_dont_care, NOBODY_CARES), 20},
         {"starts at one", power_up(CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE), 17},
         {"another clock", pin_at(CDB_SGATE_DFF::CLOCK), 17},
         {"an enable", pin_at(CDB_SGATE_DFF::ENABLE), 17},

@@ -14,7 +14,6 @@ namespace {
 class RANDOM_CHAINS : public CHAIN_DESIGN {
 public:
     RANDOM_CHAINS(DEV_FAMILY_ENUM family, unsigned seed) : CHAIN_DESIGN(family, "tiny"), m_random(seed) {
-        run.family.power_up_dont_care = run.family.ram_powers_up_uninitialized = false;
         run.family.min_shift_bits = 24;
         facade()->get_global_options()->set_option(ACF_SHIFT_REGISTER_CONVERSION, false);
         run.set_option("", ACF_ANY_ROM_SIZE, true);
@@ -24,7 +23,8 @@ public:
         const bool is_slow = one_in(2);
         cfg_set_value("opt_tds_sr_slack_threshold", is_slow ? "3650" : "");
         sutil_set_clock_period(clk.driver(), (is_slow ? 3600 : 1600) + 200 * pick(0, 2));
-        for (int i = 0; i < 3; ++i) add_bus("bus" + std::to_string(i));
+        for (int i = 0; i < 3; ++i)
+            add_bus("bus" + std::to_string(i), /*starts_at_zero=*/(seed + i) % 4 == 0);
     }
 
     int pick(int low, int high) { return low + m_random() % (high - low + 1); }
@@ -34,11 +34,11 @@ private:
     struct BUS {
         GATE_CONTROLS controls;
         std::vector<int> runs;
-        bool has_gates_before, has_gates_behind, is_ring, begins_at_rom;
+        bool has_gates_before, has_gates_behind, is_ring, begins_at_rom, starts_at_zero;
     };
 
-    void add_bus(const std::string& name) {
-        BUS bus = {{one_in(6) ? !clk : clk}, {}, one_in(2), one_in(3), one_in(5), one_in(5)};
+    void add_bus(const std::string& name, bool starts_at_zero) {
+        BUS bus = {{one_in(6) ? !clk : clk}, {}, one_in(2), one_in(3), one_in(5), one_in(5), starts_at_zero};
         if (one_in(3)) bus.controls.enable = through_gates(m_enable, pick(0, 2));
         if (one_in(5)) bus.controls.clear = m_clear;
         const int distance = pick(3, 14);
@@ -72,6 +72,9 @@ private:
             for (int i = 0; i < length; ++i) {
                 data = reg(make_name(name), one_in(150) ? !data : data, bus.controls);
                 if (first.is_open()) first = data;
+                if (bus.starts_at_zero)
+                    static_cast<CDB_SGATE_DFF*>(data.gate())
+                        ->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN);
                 // A ROM takes in its register whatever that starts at.
                 if (!(bus.begins_at_rom && data.gate() == first.gate()) && one_in(200))
                     disturb(static_cast<CDB_SGATE_DFF*>(data.gate()));

@@ -106,6 +106,10 @@ public:
     bool get_force_to_zero() const { return m_force_to_zero; }  // outputs are 0 while nothing is read
     void set_force_to_zero(bool force_to_zero) { m_force_to_zero = force_to_zero; }
 
+    // A refusal that binds all inferencers, whatever the user wishes.
+    bool is_left_as_logic() const { return m_is_left_as_logic; }
+    void set_left_as_logic(bool left_as_logic) { m_is_left_as_logic = left_as_logic; }
+
 protected:
     struct PORT_SHAPE {
         unsigned read_address_width;
@@ -134,6 +138,7 @@ private:
     bool m_is_true_dual_port = false;
     bool m_no_rw_check = false;
     bool m_force_to_zero = false;
+    bool m_is_left_as_logic = false;
     std::string m_mif_filename;
 };
 

@@ -70,7 +70,8 @@ void OPT_RAM_INFERENCE::infer_ram_blocks(BASEX_ELABORATE_INFO* elab_info, CDB_SG
         CDB_SGATE_OPERATOR* mux = takes_banks ? infer_as_wide_mux(node) : nullptr;
         if (mux && mux->has_fanout()) try_to_infer_from_mux(mux);
         CDB_SGATE_SYNCHRONOUS_RAM* gate = mux_only ? nullptr : infer_as_sync_ram(node);
-        if (gate && gate->has_fanout() && !taken.contains(gate)) try_to_infer_from_sgate_ram(gate);
+        if (gate && gate->has_fanout() && !gate->is_left_as_logic() && !taken.contains(gate))
+            try_to_infer_from_sgate_ram(gate);
     }
     if (!m_block_ram_candidates) opt_report_uninferred_rams(m_uninferred_ram_msg_list);
 }

@@ -57,7 +57,10 @@ private:
         const bool is_legal =
             m_context.family_info->has_sync_rams() ? can_orvsyncram_be_used(rom) : can_lpm_rom_be_used(rom);
         if (!is_legal) return reject(rom, "legality", m_for_legality);
-        if (m_fv_mode && !m_fv.check_and_report_rom(rom)) return reject(rom, "formal verification", m_for_fv);
+        if (m_fv_mode && !m_fv.check_and_report_rom(rom)) {
+            if (!rom[0]->has_mux()) rom[0]->m_ram->set_left_as_logic(true);  // else it would pass for a RAM
+            return reject(rom, "formal verification", m_for_fv);
+        }
         if (!can_spare_the_time(rom)) return reject(rom, "timing", m_for_timing);
         return true;
     }

@@ -4,6 +4,7 @@
 
 #include "host/common/fio.h"
 #include "host/synth/mif.h"
+#include "synth/infer/ram/opt_ram_inference.h"
 #include "tests/synth/infer/rom/rom_fixture.h"
 #include "tests/synth/infer/support/fv_session.h"
 
@@ -373,6 +374,13 @@ TEST(RomInference, UnderFormalVerificationStaysInsideBlackBoxes) {
     EXPECT_EQ(fv.find(RDB_SYNTH_FV_SUGGESTED_ROM_INST)->get_rows(),
               (FV_SESSION::ROWS{{"open|rom", "256", "8", "orvsyncram", "a.v", "12"}}));
     EXPECT_EQ(fv.find(RDB_SYNTH_FV_BLACKBOX)->get_rows(), (FV_SESSION::ROWS{{"top|box", "ROM"}}));
+
+    // What is refused as a ROM is no RAM either.
+    OPT_RAM_INFERENCE rams;
+    rams.set_vec_of_block_ram_candidates(&d.run.candidates);
+    rams.infer_ram_blocks(d.elaborate_info(), d.netlist(), d.facade(), d.hierarchy(), &d.run.family, nullptr,
+                          /*mux_only=*/false);
+    EXPECT_EQ(d.run.candidates.size(), 1u);
 }
 
 }  // namespace

@@ -160,6 +160,8 @@ void OPT_ROM_INFERENCE::process_multiplexer(CDB_SGATE_OPERATOR* mux, OPT_ROM_SLI
     if (get_ramstyle(mux, m_context.hierarchy) == ACF_VALUE_LOGIC) return;
     if (!get_bool_acf_value(mux, ACF_ROM_INFERENCE, /*unset=*/true)) return;
     find_rom_slice(mux, get_bool_acf_value(mux, ACF_ANY_ROM_SIZE, /*unset=*/false), slices);
+    // An inversion no longer hides the output register, whose style counts too.
+    if (get_ramstyle(mux, m_context.hierarchy) == ACF_VALUE_LOGIC) slices.pop_back();
 }
 
 void OPT_ROM_INFERENCE::process_synchronous_ram_sgate(CDB_SGATE_SYNCHRONOUS_RAM* ram,

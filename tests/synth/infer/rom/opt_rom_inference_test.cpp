@@ -40,6 +40,13 @@ TEST(RomInference, TakesOnlyTablesThatMayAndCanGoIntoABlock) {
          [](auto& d, auto&) { d.facade()->get_global_options()->unset_own_options(); },
          {"4 8"}},
         {"logic style of the registers", 8, option("t_q", ACF_RAMSTYLE, ACF_VALUE_LOGIC), {}},
+        {"logic style of registers behind inversions",
+         8,
+         [](auto& d, auto& q) {
+             for (GATE_SIGNAL bit : q) sutil_not_gate_push(bit.gate(), d.netlist());
+             d.run.set_option("t_q", ACF_RAMSTYLE, ACF_VALUE_LOGIC);
+         },
+         {}},
         {"family without ROMs", 8, [](auto& d, auto&) { d.run.family.infers_block_roms = false; }, {}},
         {"too small", 2, [](auto&, auto&) {}, {}},
         {"small, any size", 2, option("", ACF_ANY_ROM_SIZE, true), {"4 2"}},

@@ -144,12 +144,22 @@ bool OPT_RAM_INFERENCE::is_inference_enabled(const RAM& ram) const {
     return is_enabled;
 }
 
+// To such a port the whole RAM is one word. A block has no port like that.
+static bool has_port_without_address(const OPT_RAM_POTENTIAL_CANDIDATE& ram) {
+    return std::ranges::any_of(ram.get_ports(), [&ram](CDB_RAM_PORT_ENUM port) {
+        const RAM_READ_PORT& read = ram.m_read[port];
+        const RAM_WRITE_PORT& write = ram.m_write[port];
+        return (!read.is_unconnected && read.geometry.address_width == 0) ||
+               (!write.is_unconnected() && write.geometry.address_width == 0);
+    });
+}
+
 bool OPT_RAM_INFERENCE::is_size_ok(const RAM& ram) const {
     const RAM_GEOMETRY &read = ram.m_read[PORT_A].geometry, &write = ram.m_write[PORT_A].geometry;
     const RAM_GEOMETRY& deepest = read.address_width > write.address_width ? read : write;
     const unsigned max_ram_depth = deepest.get_depth(), max_data_width = deepest.data_width;
     INFER_ASSERT(max_data_width != 0);
-    if (max_ram_depth == 1) return false;
+    if (has_port_without_address(ram)) return false;
     if (ram.m_gate && opt_is_marked_as_ram(infer_as_sync_ram(ram.m_gate))) return true;
     const RTL_FAMILY_INFO& family = *m_context.family_info;
     return ram.m_is_rom ? ram.m_options.any_rom_size || family.can_infer_rom(max_ram_depth, max_data_width)

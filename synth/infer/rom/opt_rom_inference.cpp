@@ -76,6 +76,7 @@ private:
 
     bool is_worth_a_block(const OPT_ROM_SLICES& rom) const {
         const OPT_ROM_POTENTIAL_CANDIDATE& main = *rom[0];
+        if (main.get_depth() == 1) return false;  // a block needs an address
         if (main.m_skip_family_check || m_context.family_info->can_infer_rom(main.get_depth(), rom.size())) {
             return true;
         }

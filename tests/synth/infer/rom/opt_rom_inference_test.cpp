@@ -148,6 +148,17 @@ TEST(RomInference, TakesARamGateOnlyWhenItIsARomThatIsWanted) {
     }
 }
 
+// It has no address: no memory block could read it.
+TEST(RomInference, LeavesASingleWordAsLogic) {
+    for (bool is_gate : {false, true}) {
+        ROM_DESIGN d;
+        d.run.set_option("", ACF_ANY_ROM_SIZE, true);
+        d.outputs("y",
+                  d.regs("q", is_gate ? d.read_data(d.rom_gate("t", {}, 8)) : d.table("t", {}, 8), {d.clk}));
+        EXPECT_THAT(d.infer(), IsEmpty()) << is_gate;
+    }
+}
+
 TEST(RomInference, LpmRomTakesInRegistersWithoutEnableOrClear) {
     struct CASE {
         bool address_enable, output_clear, is_first_select_inverted;

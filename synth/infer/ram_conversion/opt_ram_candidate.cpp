@@ -1,6 +1,7 @@
 #include "synth/infer/ram_conversion/opt_ram_candidate.h"
 
 #include "host/synth/infer_driver.h"
+#include "host/synth/rtl_family_info.h"
 #include "synth/infer/choice/opt_ram_block_info.h"
 #include "synth/infer/infer_msgs.h"
 #include "synth/infer/infer_report.h"
@@ -77,6 +78,25 @@ bool OPT_RAM_CANDIDATE::is_mixed_width_tdp() const {
 
 bool OPT_RAM_CANDIDATE::has_byte_enable() const {
     return !m_byte_enable_a_iterm_vec.empty() || !m_byte_enable_b_iterm_vec.empty();
+}
+
+bool OPT_RAM_CANDIDATE::may_keep_mixed_port_old_data() const {
+    return !m_is_dual_clock && (!m_may_map_to_mram || m_family_info->mram_mixed_port_old_data_ok);
+}
+
+bool OPT_RAM_CANDIDATE::loses_mixed_port_old_data() const {
+    if (m_is_single_port || may_keep_mixed_port_old_data()) return false;
+    if (m_is_true_dual_port) {
+        const auto is_old = [](BEHAVIOR behavior) {
+            return behavior == CDB_RAM_READ_OLD_DATA || behavior == CDB_RAM_READ_DELAYED_NEW_DATA;
+        };
+        // Behind address registers pass-through logic shows each write.
+        return m_use_data_out_dffs_as_read_address_dffs &&
+               (is_old(m_tdp_mixed_rdw_b_to_a) || is_old(m_tdp_mixed_rdw_a_to_b));
+    }
+    // Pass-through logic has no say about the bytes that are not written.
+    return m_read_during_write_behavior != CDB_RAM_READ_DONT_CARE &&
+           (!m_pass_through_needed || has_byte_enable());
 }
 
 bool OPT_RAM_CANDIDATE::is_read_during_write_dont_care() const {

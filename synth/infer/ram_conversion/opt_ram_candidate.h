@@ -30,6 +30,9 @@ public:
     int get_ram_block_type() const;  // CDB_RAM_BLOCK_TYPE
     bool is_mixed_width_tdp() const;
     bool has_byte_enable() const;
+    // Whether a block can show the old word while its other port writes a new one; if not, it shows an unknown one.
+    bool may_keep_mixed_port_old_data() const;
+    bool loses_mixed_port_old_data() const;  // though the design needs it
 
     const char* get_string_name() const override { return m_ram_node->get_name(); }
     std::string get_hier_name() const override { return m_ram_node->get_string_hpath(); }

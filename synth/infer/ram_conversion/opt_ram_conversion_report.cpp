@@ -62,13 +62,19 @@ void OPT_RAM_CONVERSION_REPORT::issue_changed_functionality_warning() const {
         case RTL_RAM_UNCHANGED:
             return;
         case RTL_RAM_CHANGED_DUAL_CLOCK:
-            return post_about_instance(is_lutram ? W::RAM_FUNCTIONALITY_CHANGE_ORVDPRAM_DUAL_CLOCK
-                                                 : W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM_DUAL_CLOCK);
+            post_about_instance(is_lutram ? W::RAM_FUNCTIONALITY_CHANGE_ORVDPRAM_DUAL_CLOCK
+                                          : W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM_DUAL_CLOCK);
+            if (m_ram.m_may_map_to_mram) post_about_instance(W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM_MRAM);
+            return;
         case RTL_RAM_CHANGED_READ_DURING_WRITE:
             return post_about_instance(is_lutram ? W::RAM_FUNCTIONALITY_CHANGED_IN_MLAB
                                                  : W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM);
         case RTL_RAM_CHANGED_MRAM_POWER_UP:
-            if (!is_lutram) return post_about_instance(W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM_MRAM);
+            if (is_lutram) break;
+            post_about_instance(W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM_MRAM);
+            if (m_ram.loses_mixed_port_old_data())
+                post_about_instance(W::RAM_FUNCTIONALITY_CHANGE_ORVSYNCRAM);
+            return;
     }
     INFER_FAIL("unrecognized changed functionality type");
 }

@@ -81,11 +81,6 @@ private:
 
     const char* get_port_b_clock() const { return m_ram.m_is_dual_clock ? "CLOCK1" : "CLOCK0"; }
 
-    bool may_keep_mixed_port_old_data() const {
-        return !m_ram.m_is_dual_clock &&
-               (!m_ram.m_may_map_to_mram || m_family_info->mram_mixed_port_old_data_ok);
-    }
-
     void set_width_and_depth_parameters() {
         const bool is_tdp = m_ram.m_is_true_dual_port;
         const bool b_only_writes = m_ram.m_is_port_b_unconnected;
@@ -209,7 +204,8 @@ private:
 
     bool should_set_rdw_mode_mixed_ports_to_old() const {
         const CDB_RAM_READ_DURING_WRITE_BEHAVIOR behavior = m_ram.m_read_during_write_behavior;
-        if (!may_keep_mixed_port_old_data() || m_ram.m_is_single_port || behavior == CDB_RAM_READ_DONT_CARE)
+        if (!m_ram.may_keep_mixed_port_old_data() || m_ram.m_is_single_port ||
+            behavior == CDB_RAM_READ_DONT_CARE)
             return false;
         // Pass-through logic supplies new data, but not for the bytes that are not written.
         return !shows_new_data(behavior) || m_ram.has_byte_enable();
@@ -281,7 +277,7 @@ private:
         const auto is_old = [this](CDB_RAM_READ_DURING_WRITE_BEHAVIOR behavior) {
             return behavior != CDB_RAM_READ_DONT_CARE && !shows_new_data(behavior);
         };
-        if (!may_keep_mixed_port_old_data()) return;
+        if (!m_ram.may_keep_mixed_port_old_data()) return;
         if (!is_old(m_ram.m_tdp_mixed_rdw_b_to_a) && !is_old(m_ram.m_tdp_mixed_rdw_a_to_b)) return;
         INFER_ASSERT(m_family_info->ram_can_do_tdp_mixed_ports_old_data);
         m_instance.set("READ_DURING_WRITE_MODE_MIXED_PORTS", "OLD_DATA");

@@ -13,6 +13,7 @@ using ROWS = std::vector<std::vector<std::string>>;
 
 constexpr auto DELAYED = CDB_RAM_READ_DELAYED_NEW_DATA, ANY = CDB_RAM_READ_DONT_CARE;
 constexpr RAM_PLAN::REGISTERS PLAIN = {.exist = true};
+constexpr int MRAM = CDB_RAM_BLOCK_MRAM;
 
 TEST(RamConversionReport, WarnsOfWhatChanges) {
     const struct {
@@ -26,7 +27,23 @@ TEST(RamConversionReport, WarnsOfWhatChanges) {
         {{.a = {.output = {.exist = true, .clock = 1}}, .behavior = {{{ANY}}}}, {INFERRED}},
         {{.a = {.output = {.exist = true, .clock = 1}}, .block_type = CDB_RAM_BLOCK_LUTRAM},
          {LUTRAM_DUAL_CLOCK, LUTRAM_INFERRED}},
-        {{.a = {.output = PLAIN}, .block_type = CDB_RAM_BLOCK_MRAM}, {MRAM_POWER_UP, INFERRED}, DEV_FAMILY_6},
+        // An M-RAM loses old data that the other port shows, unless pass-through logic replaces it.
+        {{.a = {.output = PLAIN}, .block_type = MRAM}, {MRAM_POWER_UP, CHANGED, INFERRED}, DEV_FAMILY_6},
+        {{.a = {.reads_at = 0, .output = PLAIN}, .b = {.reads_at = 1, .output = PLAIN}, .block_type = MRAM},
+         {MRAM_POWER_UP, CHANGED, INFERRED},
+         DEV_FAMILY_6},
+        {{.a = {.reads_at = 0, .output = PLAIN}, .block_type = MRAM},
+         {MRAM_POWER_UP, INFERRED},
+         DEV_FAMILY_6},
+        {{.a = {.output = PLAIN}, .behavior = {{{ANY}}}, .block_type = MRAM},
+         {MRAM_POWER_UP, INFERRED},
+         DEV_FAMILY_6},
+        {{.a = {.address = PLAIN}, .block_type = MRAM},
+         {PASS_THROUGH, MRAM_POWER_UP, INFERRED},
+         DEV_FAMILY_6},
+        {{.a = {.output = {.exist = true, .clock = 1}}, .block_type = MRAM},
+         {DUAL_CLOCK, MRAM_POWER_UP, INFERRED},
+         DEV_FAMILY_6},
         {{.a = {.writes = false, .address = PLAIN},
           .b = {.writes = false, .address = PLAIN},
           .contents_wider = 0},

@@ -119,14 +119,17 @@ TEST(TapSearch, SurvivesADistanceOfOne) {
     EXPECT_EQ(d.run.count_said("Rejected 0 for size, 1 for family constraints"), 1);
 }
 
+// Looking at all loads behind it from each of its registers would take minutes.
 TEST(TapSearch, TakesAVeryLongChainOrRefusesItQuickly) {
+    constexpr int LENGTH = 100'000, LOADS = 200'000;
     for (bool may_clear : {true, false}) {
         CHAIN_DESIGN d;
         d.run.family.shift_reg_aclr_ok = may_clear;
-        d.chain("r", {100'000}, {}, {.clear = d.input("clear")});
+        const GATE_SIGNAL last = d.chain("r", {LENGTH}, {}, {.clear = d.input("clear")}).back();
+        d.outputs("y", d.regs("load", GATE_BUS(LOADS, last), {d.clk}));
         d.run.find_shift_registers();
         d.run.convert();
-        EXPECT_EQ(d.run.count_gates(CDB_SGATE_DFF_ENUM), may_clear ? 2 : 100'002);
+        EXPECT_EQ(d.run.count_gates(CDB_SGATE_DFF_ENUM), LOADS + 2 + (may_clear ? 0 : LENGTH));
     }
 }
 

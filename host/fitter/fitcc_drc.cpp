@@ -1,8 +1,55 @@
 #include "host/fitter/fitcc_drc.h"
 
+#include <algorithm>
+
+#include "host/fitter/fitcc_env.h"
+
 namespace {
 
-constexpr int NOT_MODIFIABLE = 0;  // refusal reason
+// Refusal reasons.
+constexpr int NOT_MODIFIABLE = 0;
+constexpr int GUARDED = 1;
+
+// What guarded registers are kept from.
+constexpr e_AMM_ATOM_MOD_OPS GUARDED_OPS[] = {AMM_OP_RETIME, AMM_OP_MERGE_REGISTERS, AMM_OP_DSP_REGPACK};
+
+constexpr DB_INPUT_PORT_TYPE DATA_PORTS[] = {DB_DATAIN, DB_SDATA};
+
+const CDB_ATOM_OTERM* get_source(const CDB_ATOM_NODE* ff, DB_INPUT_PORT_TYPE port) {
+    const CDB_ATOM_ITERM* input = ff->get_input_term_by_type(port);
+    return input ? input->get_source(CDB_TRAVERSE::FLAT) : nullptr;
+}
+
+bool have_one_clock(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
+    return get_source(a, DB_CLOCK) == get_source(b, DB_CLOCK);
+}
+
+bool is_first_stage(const CDB_ATOM_NODE* ff) {
+    return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
+        const CDB_ATOM_OTERM* source = get_source(ff, port);
+        const CDB_ATOM_NODE* driver = source ? source->get_my_node() : nullptr;
+        return driver && (driver->is_pin() || (driver->is_ff() && !have_one_clock(driver, ff)));
+    });
+}
+
+bool is_second_stage(const CDB_ATOM_NODE* ff) {
+    return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
+        const CDB_ATOM_OTERM* source = get_source(ff, port);
+        return source && source->get_my_node()->is_ff() && source->has_fanout_exactly(1) &&
+               is_first_stage(source->get_my_node());
+    });
+}
+
+// Does it feed an output pin, or the data of a register of another clock?
+bool leaves_its_clock(const CDB_ATOM_NODE* ff) {
+    return std::ranges::any_of(
+        ff->get_own_oterm()->fanout(CDB_TRAVERSE::FLAT), [ff](const CDB_ATOM_ITERM* load) {
+            const CDB_ATOM_NODE* reader = load->get_my_node();
+            return reader->is_pin() ||
+                   (reader->is_ff() && std::ranges::count(DATA_PORTS, load->get_port_type()) &&
+                    !have_one_clock(reader, ff));
+        });
+}
 
 }  // namespace
 
@@ -14,6 +61,7 @@ bool FITCC_ATOM_MOD_DRC::atom_mod_allowed_for_operation(CDB_ATOM_OTERM* oterm, e
     const auto found = m_forbidden.find({atom->get_id(), op});
     unsigned long long refusal = found == m_forbidden.end() ? 0 : found->second;
     if (!atom->is_modifiable()) refusal |= 1ull << NOT_MODIFIABLE;
+    if (std::ranges::count(GUARDED_OPS, op) && is_guarded(atom)) refusal |= 1ull << GUARDED;
     if (refusal == 0) return true;
 
     if (reasons) reasons->bits() |= refusal;
@@ -30,8 +78,16 @@ void FITCC_ATOM_MOD_DRC::forbid(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op, int 
     m_forbidden[{atom->get_id(), op}] |= 1ull << reason;
 }
 
+bool FITCC_ATOM_MOD_DRC::is_guarded_stage(const CDB_ATOM_NODE* atom) const {
+    return m_is_guarding && atom->is_ff() && (is_first_stage(atom) || is_second_stage(atom));
+}
+
+bool FITCC_ATOM_MOD_DRC::is_guarded(const CDB_ATOM_NODE* atom) const {
+    return is_guarded_stage(atom) || (m_is_guarding && atom->is_ff() && leaves_its_clock(atom));
+}
+
 bool FITCC_ATOM_DUP_UTIL::can_duplicate(CDB_ATOM_NODE* atom, DB_OUTPUT_PORT_TYPE port) {
-    if (!atom->is_modifiable()) return false;
+    if (!atom->is_modifiable() || FITCC_ENV::s_env->get_atom_mod_drc()->is_guarded_stage(atom)) return false;
     return (atom->is_lcell_comb() && port == DB_COMB_OUT) || (atom->is_ff() && port == DB_REG_OUT);
 }
 

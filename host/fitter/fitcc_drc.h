@@ -17,8 +17,15 @@ enum e_AMM_ATOM_MOD_OPS {
     AMM_OP_RESYNTHESISE = 42,
 };
 
-// Which operations may touch an atom: all, unless the atom is not modifiable or the operation was
-// forbidden. Reasons are bits 0 to 63; 25 to 28 do not count for AMM_OP_MOVE.
+// Which operations may touch an atom: all, unless the atom is not modifiable, the operation was forbidden or
+// the atom is a guarded register. Reasons are bits 0 to 63; 25 to 28 do not count for AMM_OP_MOVE.
+//
+// Guarded registers may be moved, but not retimed, merged or put into a block: the hardware could fail while every
+// simulation agrees. They are
+// - the stages of a synchroniser: a register that takes its data straight from an input pin or from a register of
+//   another clock, and the only load of such a one if that is a register too. These may not be copied either;
+// - the register on the other clock, and any that drives an output pin straight.
+// "Straight" is through boxes too. The netlist is asked anew each time, so edits can't make an answer wrong.
 class FITCC_ATOM_MOD_DRC {
 public:
     // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at
@@ -28,7 +35,13 @@ public:
                                         std::vector<std::string>* messages, bool) const;
     void forbid(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op, int reason);
 
+    void set_guarding(bool is_guarding) { m_is_guarding = is_guarding; }  // on from the start
+    bool is_guarded_stage(const CDB_ATOM_NODE* atom) const;               // of a synchroniser
+
 private:
+    bool is_guarded(const CDB_ATOM_NODE* atom) const;
+
+    bool m_is_guarding = true;
     std::map<std::pair<unsigned, e_AMM_ATOM_MOD_OPS>, unsigned long long> m_forbidden;  // atom id, to reasons
 };
 

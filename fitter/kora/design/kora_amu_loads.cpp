@@ -181,10 +181,7 @@ CDB_ATOM_OTERM* KORA_AMU::dup_oterm_nt(CDB_ATOM_OTERM* oterm, const std::vector<
     const DB_OUTPUT_PORT_TYPE port = oterm->get_port_type();
     CDB_ATOM_NODE* atom = oterm->get_my_node();
     const KORA_DESIGN* design = KORA_DESIGN::Get();
-    if (!KORA_DESIGN::is_duplicable_oterm(oterm) || !atom ||
-        !design->m_fitcc_env->get_atom_dup_util()->can_duplicate(atom, port)) {
-        return nullptr;
-    }
+    if (!design->can_duplicate(oterm)) return nullptr;
     CDB_ATOM_NODE* new_node = nullptr;
     const bool copied = m_amu->duplicate_atom(atom, &new_node, 0);
     kora_require(copied && new_node, "ok && new_node");

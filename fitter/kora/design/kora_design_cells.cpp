@@ -185,6 +185,11 @@ bool KORA_DESIGN::ok_move(CDB_ATOM_NODE* atom) const {
            !is_tepa_reg(atom) && !is_bypass_reg(atom);
 }
 
+bool KORA_DESIGN::can_duplicate(CDB_ATOM_OTERM* oterm) const {
+    return is_duplicable_oterm(oterm) &&
+           m_fitcc_env->get_atom_dup_util()->can_duplicate(oterm->get_my_node(), oterm->get_port_type());
+}
+
 bool KORA_DESIGN::is_pr_created_atom(CDB_ATOM_NODE* atom) const {
     if (!atom->is_lcell_comb()) return false;
     if (atom->test_bit(CDB_ATOM_BITS_MADE_BY_PR)) return true;

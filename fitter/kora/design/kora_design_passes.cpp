@@ -213,7 +213,7 @@ bool KORA_DESIGN::merge_ale_registers(CDB_ATOM_NODE* ff) {
     CDB_ATOM_OTERM* ff_out = single_oterm(ff);
     if (!ff_out || partner->get_number_of_fanin() != ff->get_number_of_fanin()) return false;
     CDB_ATOM_OTERM* partner_out = single_oterm(partner);
-    if (!partner_out) return false;
+    if (!partner_out || is_oterm_dont_touch(partner_out, AMM_OP_MERGE_REGISTERS, nullptr)) return false;
     for (CDB_ATOM_ITERM* iterm : ff->iterms()) {
         const CDB_ATOM_ITERM* equivalent = find_equiv_iterm(partner, iterm);
         if (!equivalent || !have_same_signal(iterm, equivalent)) return false;

@@ -98,8 +98,9 @@ std::vector<int> KORA_DUP_UTIL::get_load_labs(const std::vector<CDB_ATOM_ITERM*>
 }
 
 bool KORA_DUP_UTIL::is_copyable_driver(CDB_ATOM_OTERM* oterm) {
+    const KORA_DESIGN* design = KORA_DESIGN::Get();
     const CDB_ATOM_NODE* atom = oterm->get_my_node();
-    return KORA_DESIGN::is_duplicable_oterm(oterm) && !KORA_DESIGN::Get()->is_lcell_part_of_a_chain(atom) &&
+    return design->can_duplicate(oterm) && !design->is_lcell_part_of_a_chain(atom) &&
            kora_get_placement(atom);
 }
 

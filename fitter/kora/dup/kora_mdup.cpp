@@ -33,7 +33,7 @@ std::unique_ptr<KORA_APPLY_DRIVER> KORA_MDUP::visit_driver(KORA_APPLY* apply, CD
     CDB_ATOM_NODE* atom = oterm->get_my_node();
     const bool is_endpoint = crit->get_my_node() == atom;
     if ((is_endpoint && !m_move_endpoint) || !ok_dup(oterm, crit)) return nullptr;
-    const bool no_dup = m_mode == KORA_MOVE_ONLY || is_endpoint || !may_copy(atom);
+    const bool no_dup = m_mode == KORA_MOVE_ONLY || is_endpoint || !may_copy(oterm);
     return std::make_unique<KORA_LOC_EVAL>(oterm, apply->m_wns_map, no_dup, m_verbose);
 }
 
@@ -103,8 +103,9 @@ bool KORA_MDUP::check_tdb_graph(CDB_ATOM_NODE* lut) const {
     });
 }
 
-bool KORA_MDUP::may_copy(CDB_ATOM_NODE* atom) const {
-    if (!atom->is_modifiable() || (m_disable_reg_dup && atom->is_ff())) return false;
+bool KORA_MDUP::may_copy(CDB_ATOM_OTERM* oterm) const {
+    CDB_ATOM_NODE* atom = oterm->get_my_node();
+    if (!m_design->can_duplicate(oterm) || (m_disable_reg_dup && atom->is_ff())) return false;
     return m_ignore_dont_touch ||
            !m_design->is_atom_dont_touch(atom, AMM_OP_MOVE, /*slm_is_dont_touch=*/true, nullptr);
 }

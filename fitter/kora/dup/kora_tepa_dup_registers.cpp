@@ -74,7 +74,8 @@ bool KORA_TEPA_DUP::dont_duplicate_flop(CDB_ATOM_NODE* ff) const {
     return ff->test_flags(HANDLED) || get_min_slack(ff) > m_netlist_slack_limit ||
            is_off_limits(ff, m_settings.dont_duplicate_tepa_ffs) ||
            (m_settings.dont_duplicate_packed_ffs && is_packed_ff(ff)) ||
-           (m_settings.only_duplicate_simple_ffs && has_secondary_signals(ff));
+           (m_settings.only_duplicate_simple_ffs && has_secondary_signals(ff)) ||
+           !m_design->can_duplicate(ff->get_single_oterm());
 }
 
 int KORA_TEPA_DUP::get_min_slack(CDB_ATOM_ITERM* iterm) const {

@@ -23,6 +23,11 @@ bool inputs_are_equal(const CDB_ATOM_ITERM* a, const CDB_ATOM_ITERM* b) {
            KORA_DESIGN::is_global_signal(a) == KORA_DESIGN::is_global_signal(b);
 }
 
+bool may_merge(CDB_ATOM_NODE* ff) {
+    return !KORA_DESIGN::Get()->is_atom_dont_touch(ff, AMM_OP_MERGE_REGISTERS, /*slm_is_dont_touch=*/true,
+                                                   nullptr);
+}
+
 bool may_power_up_either_way(const CDB_ATOM_NODE* ff) {
     return cut_cga_get_bool_data(ff, CGA_FF_POWER_UP_DONT_CARE, /*when_unset=*/false);
 }
@@ -107,7 +112,8 @@ bool KORA_TEPA_DUP::can_remerge(CDB_ATOM_NODE* keeper, CDB_ATOM_NODE* other) con
            m_design->get_partition_id(other) == m_design->get_partition_id(keeper) &&
            ffs_are_equal(keeper, other) &&
            may_power_up_either_way(other) == may_power_up_either_way(keeper) &&
-           !is_off_limits(other, m_settings.dont_duplicate_tepa_ffs || !KORA_DESIGN::is_tepa_reg(keeper));
+           !is_off_limits(other, m_settings.dont_duplicate_tepa_ffs || !KORA_DESIGN::is_tepa_reg(keeper)) &&
+           may_merge(keeper) && may_merge(other);
 }
 
 bool KORA_TEPA_DUP::ffs_are_equal(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {

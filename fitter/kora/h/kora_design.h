@@ -121,6 +121,7 @@ public:
     bool is_atom_dont_touch(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op, bool slm_is_dont_touch,
                             GEN_BITSET<unsigned long long>* allowed) const;
     bool ok_move(CDB_ATOM_NODE* atom) const;
+    bool can_duplicate(CDB_ATOM_OTERM* oterm) const;  // no trick may ignore this one
     bool is_pr_created_atom(CDB_ATOM_NODE* atom) const;
     bool is_locked_atom(CDB_ATOM_NODE* atom) const;
     bool lab_is_modifiable(CDB_ATOM_NODE* atom) const;

@@ -36,7 +36,7 @@ private:
     bool ok_dup_src(CDB_ATOM_OTERM* oterm) const;
     bool ok_dup_dst(CDB_ATOM_ITERM* iterm) const;
     bool check_tdb_graph(CDB_ATOM_NODE* lut) const;
-    bool may_copy(CDB_ATOM_NODE* atom) const;
+    bool may_copy(CDB_ATOM_OTERM* oterm) const;
     bool ok_endpoint(KORA_APPLY* apply, CDB_ATOM_ITERM* crit) const;
     bool ok_half_ale(CDB_ATOM_ITERM* data) const;
     PARTNER get_partner(CDB_ATOM_NODE* atom) const;  // none unless the two may move together

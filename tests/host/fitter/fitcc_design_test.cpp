@@ -102,6 +102,77 @@ TEST_F(FitccDesign, Permissions) {
     EXPECT_FALSE(FITCC_ENV::s_env->get_atom_dup_util()->can_duplicate(atom, DB_REG_OUT));
 }
 
+TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
+    ATOM_DESIGN d;
+    const ATOM_SIGNAL a = d.input("a"), clk = d.clock("clk", 1000), other_clk = d.clock("other_clk", 1000);
+    const ATOM_SIGNAL logic = d.lut("logic", "!A", {a});
+    const auto add_load = [&](const std::string& name, ATOM_SIGNAL q) { d.lut(name, "!A", {q}); };
+
+    const ATOM_BUS from_pin = d.reg_chain("from_pin", a, 3, {clk});
+    const ATOM_SIGNAL forked = d.reg("forked", a, {clk});
+    const ATOM_BUS branches = d.regs("branch", {forked, forked}, {clk});
+    const ATOM_SIGNAL loaded = d.reg("loaded", logic, {.clock = clk, .sync_load = logic, .sync_data = a});
+    const ATOM_SIGNAL source = d.reg("source", logic, {clk});
+    const ATOM_BUS from_clock = d.reg_chain("from_clock", source, 3, {other_clk});
+    const ATOM_SIGNAL to_pin = d.reg("to_pin", logic, {clk});
+    d.output("y", to_pin);
+    const ATOM_SIGNAL plain = d.reg("plain", logic, {.clock = clk, .enable = a});
+    const ATOM_SIGNAL falling = d.reg("falling", plain, {!clk});
+
+    d.enter("box");
+    const ATOM_BUS inner = d.reg_chain("inner", a, 2, {clk});
+    const ATOM_SIGNAL inner_source = d.reg("source", logic, {clk});
+    const ATOM_SIGNAL inner_to_pin = d.reg("to_pin", logic, {clk});
+    d.leave();
+    const ATOM_SIGNAL outer = d.reg("outer", inner_source, {other_clk});
+    d.output("z", inner_to_pin);
+    for (const ATOM_SIGNAL& end :
+         {from_pin[2], branches[0], branches[1], loaded, from_clock[2], falling, inner[1], outer})
+        add_load(end.atom()->get_string_hpath() + "_load", end);
+    d.begin_stage(KORA_POST_APL_BLE);
+
+    enum GUARD { FREE, MAY_BE_COPIED, STAGE };
+    const std::pair<ATOM_SIGNAL, GUARD> rows[] = {
+        {from_pin[0], STAGE},
+        {from_pin[1], STAGE},
+        {from_pin[2], FREE},
+        {forked, STAGE},
+        {branches[0], FREE},
+        {loaded, STAGE},
+        {source, MAY_BE_COPIED},
+        {from_clock[0], STAGE},
+        {from_clock[1], STAGE},
+        {from_clock[2], FREE},
+        {to_pin, MAY_BE_COPIED},
+        {plain, FREE},
+        {falling, FREE},
+        {inner[0], STAGE},
+        {inner[1], STAGE},
+        {inner_source, MAY_BE_COPIED},
+        {inner_to_pin, MAY_BE_COPIED},
+        {outer, STAGE},
+        {logic, FREE},
+    };
+    FITCC_ATOM_MOD_DRC* drc = FITCC_ENV::s_env->get_atom_mod_drc();
+    for (const bool is_guarding : {true, false}) {
+        drc->set_guarding(is_guarding);
+        for (const auto& [signal, guard] : rows) {
+            SCOPED_TRACE(signal.atom()->get_string_hpath());
+            const auto is_allowed = [&](e_AMM_ATOM_MOD_OPS op) {
+                return drc->atom_mod_allowed_for_operation(signal.driver(), op, nullptr, nullptr, nullptr,
+                                                           false);
+            };
+            for (const e_AMM_ATOM_MOD_OPS op : {AMM_OP_RETIME, AMM_OP_MERGE_REGISTERS, AMM_OP_DSP_REGPACK})
+                EXPECT_EQ(is_allowed(op), !is_guarding || guard == FREE) << op;
+            for (const e_AMM_ATOM_MOD_OPS op : {AMM_OP_MOVE, AMM_OP_COLLAPSE_LUT, AMM_OP_RESYNTHESISE})
+                EXPECT_TRUE(is_allowed(op)) << op;
+            EXPECT_EQ(FITCC_ENV::s_env->get_atom_dup_util()->can_duplicate(signal.atom(),
+                                                                           signal.driver()->get_port_type()),
+                      !is_guarding || guard != STAGE);
+        }
+    }
+}
+
 TEST_F(FitccDesign, Directives) {
     EXPECT_EQ(A2C_INTERFACE::get_instance(), nullptr);
     A2C_INTERFACE* a2c = A2C_INTERFACE::get_or_create_instance();

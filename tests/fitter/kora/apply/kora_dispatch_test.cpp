@@ -315,6 +315,48 @@ TEST(KORA_DISPATCH, early_duplication_is_more_choosy_than_late) {
     }
 }
 
+// Behind deep logic, and with loads all over the device: retiming would like to spread the logic over all
+// registers, and duplication to give far loads a copy.
+TEST(KORA_DISPATCH, synchronisers_stay_whole) {
+    const TEMPORARY_SETTINGS settings(
+        "kora_apply_use_racad=off,kora_run_early_retime=on,kora_run_late_retime=on,kora_run_rdup=3,"
+        "kora_rdup_max_fanout=3,kora_post_quench_tricks=roll ; mdup ; rdup ; bdup ; resyn");
+    ATOM_DESIGN d;
+    const ATOM_SIGNAL pin = d.input("pin"), other_pin = d.input("other_pin");
+    const ATOM_CONTROLS controls = {d.clock("clk", 500)}, other_controls = {d.clock("other_clk", 500)};
+    const ATOM_SIGNAL begin = d.reg("begin", other_pin, other_controls);
+    const auto add_logic = [&](const std::string& name, ATOM_SIGNAL signal) {
+        for (int i = 0; i < 8; ++i)
+            signal = d.lut(name + std::to_string(i), i % 2 ? "A & B" : "A | B", {signal, begin});
+        return signal;
+    };
+    const ATOM_SIGNAL source = d.reg("source", add_logic("before", begin), other_controls);
+    const ATOM_BUS from_pin = d.reg_chain("from_pin", pin, 2, controls);
+    const ATOM_BUS from_clock = d.reg_chain("from_clock", source, 2, controls);
+    for (int i = 0; i < 16; ++i) {
+        const std::string name = "load" + std::to_string(i);
+        const ATOM_SIGNAL load =
+            d.reg(name, add_logic(name + "_", i % 2 ? from_pin[1] : from_clock[1]), controls);
+        d.place(load.atom(), float(i % 4 < 2 ? 2 : 25), float(2 + i));
+        d.output(name + "_pin", load);
+    }
+    d.set_grid(30, 30);
+
+    const std::pair<ATOM_SIGNAL, ATOM_SIGNAL> links[] = {{other_pin, begin},
+                                                         {pin, from_pin[0]},
+                                                         {from_pin[0], from_pin[1]},
+                                                         {source, from_clock[0]},
+                                                         {from_clock[0], from_clock[1]}};
+    for (const KORA_STRATEGY_TYPE stage : {KORA_PRE_APL_BLE, KORA_POST_APL_BLE, KORA_POST_QUENCH}) {
+        d.begin_stage(stage);
+        run_checked_stage(d, stage, /*is_guarding=*/true);
+        for (const auto& [driver, load] : links) {
+            EXPECT_TRUE(driver.driver()->has_fanout_exactly(1)) << driver.atom()->get_string_hpath();
+            EXPECT_EQ(driver.driver()->get_first_fanout(CDB_TRAVERSE::FLAT)->get_my_node(), load.atom());
+        }
+    }
+}
+
 struct FLOW {
     const char* name;
     KORA_STRATEGY_TYPE stage;

@@ -257,8 +257,8 @@ TEST(KORA_DESIGN_PASSES, copies_of_registers_that_the_router_made_are_merged) {
          false},
     };
     for (const auto& row : rows) {
-        for (const bool is_locked : {false, true}) {
-            SCOPED_TRACE(std::string(row.difference) + (is_locked ? ", locked" : ""));
+        for (const std::string obstacle : {"none", "a locked copy", "an original not to be merged"}) {
+            SCOPED_TRACE(std::string("difference: ") + row.difference + ", obstacle: " + obstacle);
             ATOM_DESIGN d;
             const ATOM_SIGNAL clk = d.clock("clk", 1000), x = d.input("x"), y = d.input("y");
             const ATOM_CONTROLS controls{.clock = clk, .enable = y, .sync_load = vcc, .sync_data = y};
@@ -271,8 +271,10 @@ TEST(KORA_DESIGN_PASSES, copies_of_registers_that_the_router_made_are_merged) {
             d.output("c", copy);
             d.put(original, 3, 4, 10);
             d.put(copy, 3, 4, 11);
-            if (is_locked) d.lock(copy);
+            if (obstacle == "a locked copy") d.lock(copy);
             d.begin_stage(KORA_POST_QUENCH);
+            if (obstacle == "an original not to be merged")
+                FITCC_ENV::s_env->get_atom_mod_drc()->forbid(original, AMM_OP_MERGE_REGISTERS, 1);
             ATOM_SIMULATOR before(d.netlist());
             KORA_SESSION session(KORA_POST_QUENCH);
             const KORA_SNAPSHOT snapshot = take_snapshot();
@@ -280,7 +282,7 @@ TEST(KORA_DESIGN_PASSES, copies_of_registers_that_the_router_made_are_merged) {
 
             DEBUG_LINES lines;
             session.design()->merge_router_duplicates();
-            const bool is_merged = row.is_merged && !is_locked;
+            const bool is_merged = row.is_merged && obstacle == "none";
             EXPECT_EQ(lines.take().back(),
                       "Merged " + std::to_string(is_merged) + " router duplicated registers");
             EXPECT_EQ(original->get_own_oterm()->get_number_of_fanout(CDB_TRAVERSE::FLAT), is_merged ? 3 : 1);

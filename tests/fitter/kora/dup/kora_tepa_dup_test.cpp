@@ -345,6 +345,7 @@ TEST_F(TepaDup, MergesOnlyEqualRegistersAtOnePoint) {
         {"power-up", false,
          [&] { cga_current_interface()->set_bool_data(twin, CGA_FF_POWER_UP_DONT_CARE, true); }},
         {"dont touch", false, [&] { begin(), forbid(twin); }},
+        {"dont merge", false, [&] { begin(), forbid(ff, AMM_OP_MERGE_REGISTERS); }},
     };
     for (const char* taint : {"off", "on"}) {
         set("kora_use_tdc_taint", taint);

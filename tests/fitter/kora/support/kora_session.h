@@ -4,11 +4,14 @@
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_racad_mgr.h"
 #include "fitter/kora/h/kora_tdb_api.h"
+#include "host/fitter/fitcc_env.h"
 
-// The engine's process-wide objects for one stage, as a call makes and deletes them.
+// The engine's process-wide objects for one stage, as a call makes and deletes them. Registers at pins are not
+// guarded, since small designs have few others.
 class KORA_SESSION {
 public:
     explicit KORA_SESSION(KORA_STRATEGY_TYPE stage) {
+        FITCC_ENV::s_env->get_atom_mod_drc()->set_guarding(false);
         KORA_DESIGN::Init(stage);
         KORA_RACAD_MGR::Init(stage);
         KORA_AMU::Init();

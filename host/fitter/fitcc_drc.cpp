@@ -15,9 +15,24 @@ constexpr e_AMM_ATOM_MOD_OPS GUARDED_OPS[] = {AMM_OP_RETIME, AMM_OP_MERGE_REGIST
 
 constexpr DB_INPUT_PORT_TYPE DATA_PORTS[] = {DB_DATAIN, DB_SDATA};
 
+// The input of a table that has no other, else null. An inverter counts as a wire, since a register can't invert
+// its data.
+const CDB_ATOM_ITERM* get_only_input(const CDB_ATOM_NODE* atom) {
+    if (!atom->is_lcell_comb() || !atom->get_output_term_by_type(DB_COMB_OUT)) return nullptr;
+    const CDB_ATOM_ITERM* only = nullptr;
+    for (const CDB_ATOM_ITERM* input : atom->iterms()) {
+        if (!input->is_connected()) continue;
+        if (only) return nullptr;
+        only = input;
+    }
+    return only;
+}
+
 const CDB_ATOM_OTERM* get_source(const CDB_ATOM_NODE* ff, DB_INPUT_PORT_TYPE port) {
     const CDB_ATOM_ITERM* input = ff->get_input_term_by_type(port);
-    return input ? input->get_source(CDB_TRAVERSE::FLAT) : nullptr;
+    const CDB_ATOM_OTERM* source = input ? input->get_source(CDB_TRAVERSE::FLAT) : nullptr;
+    const CDB_ATOM_ITERM* inverted = source ? get_only_input(source->get_my_node()) : nullptr;
+    return inverted ? inverted->get_source(CDB_TRAVERSE::FLAT) : source;
 }
 
 bool have_one_clock(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
@@ -42,13 +57,18 @@ bool is_second_stage(const CDB_ATOM_NODE* ff) {
 
 // Does it feed an output pin, or the data of a register of another clock?
 bool leaves_its_clock(const CDB_ATOM_NODE* ff) {
-    return std::ranges::any_of(
-        ff->get_own_oterm()->fanout(CDB_TRAVERSE::FLAT), [ff](const CDB_ATOM_ITERM* load) {
-            const CDB_ATOM_NODE* reader = load->get_my_node();
-            return reader->is_pin() ||
-                   (reader->is_ff() && std::ranges::count(DATA_PORTS, load->get_port_type()) &&
-                    !have_one_clock(reader, ff));
-        });
+    const auto is_outside = [ff](const CDB_ATOM_ITERM* load) {
+        const CDB_ATOM_NODE* reader = load->get_my_node();
+        return reader->is_pin() ||
+               (reader->is_ff() && std::ranges::count(DATA_PORTS, load->get_port_type()) &&
+                !have_one_clock(reader, ff));
+    };
+    const auto leads_outside = [&](const CDB_ATOM_ITERM* load) {
+        if (!get_only_input(load->get_my_node())) return is_outside(load);
+        const CDB_ATOM_OTERM* inverse = load->get_my_node()->get_output_term_by_type(DB_COMB_OUT);
+        return std::ranges::any_of(inverse->fanout(CDB_TRAVERSE::FLAT), is_outside);
+    };
+    return std::ranges::any_of(ff->get_own_oterm()->fanout(CDB_TRAVERSE::FLAT), leads_outside);
 }
 
 }  // namespace

@@ -25,7 +25,8 @@ enum e_AMM_ATOM_MOD_OPS {
 // - the stages of a synchroniser: a register that takes its data straight from an input pin or from a register of
 //   another clock, and the only load of such a one if that is a register too. These may not be copied either;
 // - the register on the other clock, and any that drives an output pin straight.
-// "Straight" is through boxes too. The netlist is asked anew each time, so edits can't make an answer wrong.
+// "Straight" includes the way through boxes and through an inverter. Each answer is found anew in the netlist, so
+// that edits can't make one wrong.
 class FITCC_ATOM_MOD_DRC {
 public:
     // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at

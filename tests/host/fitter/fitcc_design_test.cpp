@@ -105,8 +105,10 @@ TEST_F(FitccDesign, Permissions) {
 TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     ATOM_DESIGN d;
     const ATOM_SIGNAL a = d.input("a"), clk = d.clock("clk", 1000), other_clk = d.clock("other_clk", 1000);
-    const ATOM_SIGNAL logic = d.lut("logic", "!A", {a});
-    const auto add_load = [&](const std::string& name, ATOM_SIGNAL q) { d.lut(name, "!A", {q}); };
+    const ATOM_SIGNAL logic = d.lut("logic", "A & B", {a, d.input("b")});
+    const auto invert = [&](ATOM_SIGNAL signal) {
+        return d.lut(signal.atom()->get_string_hpath() + "_inverter", "!A", {signal});
+    };
 
     const ATOM_BUS from_pin = d.reg_chain("from_pin", a, 3, {clk});
     const ATOM_SIGNAL forked = d.reg("forked", a, {clk});
@@ -119,6 +121,10 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL plain = d.reg("plain", logic, {.clock = clk, .enable = a});
     const ATOM_SIGNAL falling = d.reg("falling", plain, {!clk});
 
+    const ATOM_BUS from_inverter = d.reg_chain("from_inverter", invert(a), 3, {clk});
+    const ATOM_SIGNAL inverted_source = d.reg("inverted_source", logic, {clk});
+    const ATOM_SIGNAL from_inverted = d.reg("from_inverted", invert(inverted_source), {other_clk});
+
     d.enter("box");
     const ATOM_BUS inner = d.reg_chain("inner", a, 2, {clk});
     const ATOM_SIGNAL inner_source = d.reg("source", logic, {clk});
@@ -126,9 +132,6 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     d.leave();
     const ATOM_SIGNAL outer = d.reg("outer", inner_source, {other_clk});
     d.output("z", inner_to_pin);
-    for (const ATOM_SIGNAL& end :
-         {from_pin[2], branches[0], branches[1], loaded, from_clock[2], falling, inner[1], outer})
-        add_load(end.atom()->get_string_hpath() + "_load", end);
     d.begin_stage(KORA_POST_APL_BLE);
 
     enum GUARD { FREE, MAY_BE_COPIED, STAGE };
@@ -146,6 +149,11 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {to_pin, MAY_BE_COPIED},
         {plain, FREE},
         {falling, FREE},
+        {from_inverter[0], STAGE},
+        {from_inverter[1], STAGE},
+        {from_inverter[2], FREE},
+        {inverted_source, MAY_BE_COPIED},
+        {from_inverted, STAGE},
         {inner[0], STAGE},
         {inner[1], STAGE},
         {inner_source, MAY_BE_COPIED},

@@ -5,6 +5,7 @@
 #include "fitter/kora/h/kora_trial.h"
 #include "fitter/kora/h/kora_verify.h"
 #include "host/atoms/cdb_lutmask.h"
+#include "host/fitter/fitter_labmgr.h"
 #include "host/simulate/atom_simulator.h"
 #include "tests/fitter/kora/support/kora_snapshot.h"
 #include "tests/fitter/kora/support/trick_fixture.h"
@@ -96,6 +97,25 @@ TEST_F(KORA_SOLN_TEST, a_table_that_will_be_deleted_makes_room_at_once) {
     KORA_TRIAL trial;
     ASSERT_TRUE(soln->implement());
     EXPECT_EQ(get_lab(inner), -1);
+}
+
+TEST_F(KORA_SOLN_TEST, the_partners_of_replaced_tables_lose_their_symbols) {
+    CDB_ATOM_NODE* partners[] = {d.lut("p", "!A", {a}), d.lut("q", "!A", {b})};
+    d.outputs("z", {partners[0], partners[1]});
+    int ale = 0;
+    for (const auto& [cell, partner] : {std::pair{inner, partners[0]}, {root, partners[1]}}) {
+        d.put(cell, 2, 2, LBLK_FRAGS_PER_ALE * ale);
+        d.put(partner, 2, 2, LBLK_FRAGS_PER_ALE * ale++ + LBLK_FRAGS_PER_ALE / 2);
+    }
+    for (CDB_ATOM_NODE* ff : {a, b, c, y}) d.put(ff, 2, 2, LBLK_FRAGS_PER_ALE * ale++ + 1);
+    begin(KORA_POST_QUENCH);
+    for (CDB_ATOM_NODE* lut : {inner, root, partners[0], partners[1]})
+        d.fitter()->get_lab_mgr()->restore_slm_data(lut, {});
+
+    const auto soln = make_solution();
+    KORA_TRIAL trial;
+    ASSERT_TRUE(soln->implement());
+    for (CDB_ATOM_NODE* partner : partners) EXPECT_FALSE(KORA_DESIGN::Get()->lut_is_slm(partner));
 }
 
 TEST_F(KORA_SOLN_TEST, one_wrong_entry_of_a_table_ends_the_process) {

@@ -71,17 +71,22 @@ TEST_F(ConvexHull, ALutThatMustStayIsLeftBehind) {
 }
 
 TEST_F(ConvexHull, RefusesWhatMayNotMove) {
-    const std::pair<const char*, std::function<void()>> cases[] = {
+    const struct {
+        const char* name;
+        std::function<void()> restrict;
+        bool is_packed = false;
+    } cases[] = {
         {"dont touch", [&] { begin(), forbid(ff); }},
         {"fixed implementation", [&] { ff->set_phys_impl(DEV_PHYS_IMPL_TEPA); }},
         {"region", [&] { d->confine({ff}, 15, 35, 25, 45); }},
+        {"its LUT's region", [&] { d->confine({lut}, 15, 35, 25, 45); }, /*is_packed=*/true},
         {"in a LAB", [&] { begin(KORA_POST_QUENCH); }},
         {"no placement", [&] { begin(), ff->set_placement(-1, -1), d->fitter()->annotate_delays(); }},
     };
-    for (const auto& [name, restrict] : cases) {
+    for (const auto& [name, restrict, is_packed] : cases) {
         SCOPED_TRACE(name);
         new_design();
-        make_detour(/*packed=*/false);
+        make_detour(is_packed);
         restrict();
         if (!KORA_DESIGN::Get()) begin();
         const POINT before = where(ff);

@@ -140,11 +140,14 @@ TEST(ClusterGen, BySettingBeginsWhereTheConnectionsWantTheAtom) {
         return;
     KORA_LAB_SCENE s;
     CDB_ATOM_NODE* ff = s.ff({25, 25}, s.ff(HERE));
-    s.ff(HERE, ff);
+    CDB_ATOM_NODE* confined = s.ff({25, 25}, s.ff(HERE));
+    for (CDB_ATOM_NODE* atom : {ff, confined}) s.ff(HERE, atom);
+    s.d.confine({confined}, 10, 10, 28, 28);
     s.begin();
     const std::vector<POINT> points = get_lab_points(ff);
     ASSERT_EQ(points.size(), 9u);
     EXPECT_EQ(points[0], HERE);
+    EXPECT_THAT(get_lab_points(confined), ElementsAre(HERE, POINT{11, 10}, POINT{10, 11}, POINT{12, 10}));
 }
 
 TEST(LocGen, WalksASmallBoxColumnByColumn) {

@@ -165,6 +165,11 @@ TEST_F(QDup, RefusesDriversThatMustStay) {
         {"region", [&] { d->confine({ff}, 1, 1, 59, 59); }},
         {"output enable", [&] { d->connect(d->output("tri", clk), DB_OE, ff); }},
         {"clock", [&] { begin_with_clock_from(ff); }},
+        {"global net",
+         [&] {
+             for (CDB_ATOM_ITERM* load : ff->get_single_oterm()->fanout(CDB_TRAVERSE::LOCAL))
+                 load->set_global_type(1);
+         }},
         {"margin", [&] { set("kora_qdup_skip_margin", "-1"); }},
     };
     for (const auto& [name, restrict] : cases) {

@@ -1,5 +1,6 @@
 #include "fitter/kora/h/kora_tepa_dup.h"
 
+#include "host/common/khd.h"
 #include "tests/fitter/kora/support/kora_pass_fixture.h"
 
 namespace {
@@ -296,12 +297,14 @@ TEST_F(TepaDup, RepacksWhatCostsLittle) {
     option("placement_delta", "0");
     option("convex_hull_ff_placement", "off");
     option("dump", "on");
-    for (const auto& [allowed_loss, repacks] : {std::pair("79", false), std::pair("80", true)}) {
+    for (const auto& [allowed_loss, is_confined, repacks] :
+         {std::tuple("80", true, false), {"79", false, false}, {"80", false, true}}) {
         new_design();
         option("repack_slack", allowed_loss);
         CDB_ATOM_NODE* lut = inverter({10, 10}, source({10, 10}));
         ff = reg({12, 10}, lut);
         sink({58, 10}, ff);
+        if (is_confined) d->confine({ff}, 12, 10, 12, 10);
         CDB_ATOM_NODE* before_lut = reg({30, 30}, d->input("x"));
         sink({33, 30}, inverter({33, 30}, before_lut));
         DEBUG_LINES lines;
@@ -338,6 +341,7 @@ TEST_F(TepaDup, MergesOnlyEqualRegistersAtOnePoint) {
              d->leave();
          }},
         {"one more input", false, [&] { d->connect(twin, DB_ENA, enable); }},
+        {"an open input", false, [&] { set_both(DB_ENA, ATOM_SIGNAL(), enable); }},
         {"elsewhere", false,
          [&] {
              at({21, 20}, twin);
@@ -346,6 +350,12 @@ TEST_F(TepaDup, MergesOnlyEqualRegistersAtOnePoint) {
          [&] { cga_current_interface()->set_bool_data(twin, CGA_FF_POWER_UP_DONT_CARE, true); }},
         {"dont touch", false, [&] { begin(), forbid(twin); }},
         {"dont merge", false, [&] { begin(), forbid(ff, AMM_OP_MERGE_REGISTERS); }},
+        {"another partition", false,
+         [&] {
+             KHD_ROOT::get()->get_partition_model("")->add_partition(twin->get_instance_name(), false);
+             begin();
+             KORA_DESIGN::Get()->set_partition_id(twin, 7);
+         }},
     };
     for (const char* taint : {"off", "on"}) {
         set("kora_use_tdc_taint", taint);

@@ -269,6 +269,23 @@ TEST(Legaliser, MovesOutWhatFindsNoRoomWhileItStillGains) {
     }
 }
 
+TEST(Legaliser, MovesOutAllThatFindNoRoomOrNone) {
+    for (const int free_slots : {2, 1}) {
+        LEGAL_SCENE s;
+        const std::vector luts = {s.lut(HOME, {s.ff(FULL)}), s.lut(HOME, {s.ff(FULL)})};
+        CDB_ATOM_ITERM* crit = data_input(s.ff(FULL, luts[0]));
+        s.ff(FULL, luts[1]);
+        for (CDB_ATOM_NODE* occupant : s.fill_with_luts(FULL)) s.d.lock(occupant);
+        const int first_free = LBLK_SLOTS_PER_LAB - free_slots * LBLK_FRAGS_PER_ALE / 2;
+        for (int slot = 0; slot < first_free; slot += LBLK_FRAGS_PER_ALE / 2)
+            s.d.lock(s.lut(NEXT, s.pins(0, 1), slot));
+        s.begin(KORA_POST_QUENCH, {FULL, NEXT, HOME});
+        s.labs()->set_lab_modifiable(s.lab_at(HOME), false);  // no way back
+        ASSERT_EQ(s.legalize(luts, crit), free_slots == 2);
+        for (CDB_ATOM_NODE* lut : luts) EXPECT_EQ(s.slot_of(lut) != -1, free_slots == 2);
+    }
+}
+
 TEST(Legaliser, NeverMovesOutACellOfACarryChain) {
     LEGAL_SCENE s;
     CDB_ATOM_NODE* sum = s.d.adder("sum", {s.ff(FULL)}, s.pins(1, 1))[0].atom();

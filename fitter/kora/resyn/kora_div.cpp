@@ -1,6 +1,7 @@
 #include "fitter/kora/resyn/kora_div.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace {
 
@@ -96,4 +97,26 @@ void KORA_DIV::div_do_division(const BDD_KBDD& divisor, int var) {
     const bool keeps_freedom = std::max(bounds.lower.size(), bounds.upper.size()) < MAX_BOUND_NODES;
     m_fn.m_lower = keeps_freedom ? bounds.lower : m_fn.m_cover;
     m_fn.m_upper = keeps_freedom ? bounds.upper : m_fn.m_cover;
+}
+
+std::array<BDD_KBDD, 4> KORA_DIV::get_functions_without(const BDD_KBDD& fn, int var) const {
+    const BDD_KBDD when_1 = fn.Constrain(m_bdd_mgr->ithvar(var));
+    const BDD_KBDD when_0 = fn.Constrain(m_bdd_mgr->nithvar(var));
+    return {when_1, when_0, when_1 | when_0, when_1 & when_0};
+}
+
+// The heaviest first: many of the others can't win even if they saved every literal.
+KORA_DIV_KNOCK KORA_DIV::div_find_knock(const BDD_KBDD& fn, std::vector<KORA_DIV_CHOICE> choices,
+                                        int new_var) {
+    std::ranges::stable_sort(choices, std::greater(), &KORA_DIV_CHOICE::m_weight);
+    KORA_DIV_KNOCK best;
+    for (const auto& [var, weight] : choices) {
+        if (static_cast<long long>(weight) * m_fn.m_literals < best.m_score) break;
+        for (const BDD_KBDD& divisor : get_functions_without(fn, var)) {
+            const long long score = static_cast<long long>(weight) * div_eval_divisor(divisor, new_var);
+            if (score > best.m_score || (score == best.m_score && var < best.m_var))
+                best = {divisor, var, score};
+        }
+    }
+    return best;
 }

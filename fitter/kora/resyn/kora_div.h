@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -19,6 +20,18 @@ struct KORA_DIV_FN : KORA_DIV_COVER {
     std::vector<int> m_support;  // of the cover, ascending
 };
 
+// A variable that may be knocked out of a function to make a divisor, and how much that is wanted.
+struct KORA_DIV_CHOICE {
+    int m_var;
+    int m_weight;
+};
+
+struct KORA_DIV_KNOCK {
+    BDD_KBDD m_divisor;
+    int m_var = -1;         // the variable that was knocked out
+    long long m_score = 0;  // its weight for each literal that the division would save
+};
+
 // Divides a function: writes it anew with a variable that stands for a divisor. Where that variable differs
 // from the divisor any value will do, and this freedom makes the cover smaller. Size is counted in literals.
 // It knows nothing of netlists or timing.
@@ -35,6 +48,12 @@ public:
     // function yet.
     int div_eval_divisor(const BDD_KBDD& divisor, int var, int* support_size = nullptr);
     void div_do_division(const BDD_KBDD& divisor, int var);
+
+    // The function where the variable is 1, where it is 0, and the "or" and "and" of both.
+    std::array<BDD_KBDD, 4> get_functions_without(const BDD_KBDD& fn, int var) const;
+    // The best of these for all choices, which come by ascending variable. The first of equal scores wins,
+    // and only a positive one.
+    KORA_DIV_KNOCK div_find_knock(const BDD_KBDD& fn, std::vector<KORA_DIV_CHOICE> choices, int new_var);
 
     KORA_DIV_FN m_fn;
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <memory>
 #include <vector>
 
@@ -45,19 +44,12 @@ private:
     void clear_fanouts();
 
     // Dividing it.
-    struct KNOCK {  // the best divisor of one step of the search, and the variable that it is without
-        BDD_KBDD divisor;
-        int var = -1;
-        long long score = 0;
-    };
     bool div_synth();
     bool divide_once();
     bool already_used_divisor(const BDD_KBDD& divisor);
     bool div_knock_vars(BDD_KBDD& divisor);
-    void knock_eval(const BDD_KBDD& candidate, int var, int weight, KNOCK& best);
     BDD_KBDD div_trim_vars(BDD_KBDD divisor);
     bool trim_eval(const BDD_KBDD& candidate, bool fits, int base_gain);
-    std::array<BDD_KBDD, 4> get_functions_without(const BDD_KBDD& fn, int var) const;
     int get_new_var_id() const { return int(m_vars->m_var_list.size()); }
     int support_min_margin(const std::vector<int>& support) const;
     int get_adjusted_margin(const KORA_RESYN_VAR& var) const;

@@ -68,7 +68,7 @@ bool KORA_RESYN::already_used_divisor(const BDD_KBDD& divisor) {
 // time the loss of literals decides, weighted so that late signals go first: they stay out of the new table,
 // and so keep their short way to the root.
 bool KORA_RESYN::div_knock_vars(BDD_KBDD& divisor) {
-    KNOCK best{m_div->m_fn.m_cover};
+    divisor = m_div->m_fn.m_cover;
     std::vector<int> support = m_div->m_fn.m_support;
     const long long min_margin = support_min_margin(support);
     if (min_margin < 0) return false;
@@ -76,16 +76,17 @@ bool KORA_RESYN::div_knock_vars(BDD_KBDD& divisor) {
 
     std::vector<int> knocked;
     while (int(support.size()) > m_num_data_ports) {
-        const BDD_KBDD fn = std::exchange(best, {}).divisor;
+        std::vector<KORA_DIV_CHOICE> choices;
         for (const int var : support) {
             const long long earlier = std::clamp(get_adjusted_margin(get_var(var)) - min_margin, 0ll, window);
             const int weight = int((window - earlier) * m_knock_weight_range / window) + m_knock_weight_min;
-            for (const BDD_KBDD& candidate : get_functions_without(fn, var))
-                knock_eval(candidate, var, weight, best);
+            choices.push_back({var, weight});
         }
-        if (best.score < 1) return false;
-        knocked.push_back(best.var);
-        support = kora_get_support(best.divisor);
+        const KORA_DIV_KNOCK best = m_div->div_find_knock(divisor, std::move(choices), get_new_var_id());
+        if (best.m_score < 1) return false;
+        knocked.push_back(best.m_var);
+        divisor = best.m_divisor;
+        support = kora_get_support(divisor);
     }
 
     if (m_verbose) {
@@ -95,21 +96,8 @@ bool KORA_RESYN::div_knock_vars(BDD_KBDD& divisor) {
             kora_msg_debug("  Var: %d  margin: %d  %s", id, get_adjusted_margin(var), get_name(var).c_str());
         }
     }
-    divisor = div_trim_vars(best.divisor);
+    divisor = div_trim_vars(divisor);
     return true;
-}
-
-void KORA_RESYN::knock_eval(const BDD_KBDD& candidate, int var, int weight, KNOCK& best) {
-    const long long score =
-        static_cast<long long>(weight) * m_div->div_eval_divisor(candidate, get_new_var_id());
-    if (score > best.score) best = {candidate, var, score};
-}
-
-// In the order in which ties are settled.
-std::array<BDD_KBDD, 4> KORA_RESYN::get_functions_without(const BDD_KBDD& fn, int var) const {
-    const BDD_KBDD when_1 = fn.Constrain(m_bdd_mgr->ithvar(var));
-    const BDD_KBDD when_0 = fn.Constrain(m_bdd_mgr->nithvar(var));
-    return {when_1, when_0, when_1 | when_0, when_1 & when_0};
 }
 
 // Takes further variables out of a divisor, the latest first, as long as it serves as well without them.
@@ -122,7 +110,7 @@ BDD_KBDD KORA_RESYN::div_trim_vars(BDD_KBDD divisor) {
         int bound = INT_MAX;
         for (const int var : kora_get_support(divisor)) {
             if (get_var(var).margin >= bound) continue;
-            for (const BDD_KBDD& candidate : get_functions_without(divisor, var)) {
+            for (const BDD_KBDD& candidate : m_div->get_functions_without(divisor, var)) {
                 if (!trim_eval(candidate, fits, base_gain)) continue;
                 best = candidate;
                 bound = get_var(var).margin;

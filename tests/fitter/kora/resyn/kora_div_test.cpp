@@ -85,4 +85,29 @@ TEST_F(KORA_DIV_TEST, random_divisions_keep_the_function) {
     EXPECT_GT(too_large, 10);
 }
 
+// Small numbers, so that a light variable often ties with a heavy one that comes after it.
+TEST_F(KORA_DIV_TEST, the_search_for_a_divisor_leaves_out_none_that_could_win) {
+    int with_gain = 0;
+    for (int round = 0; round < 1000; ++round) {
+        const int new_var = 8;
+        set_function(make_random_sum(new_var, 5));
+        std::vector<KORA_DIV_CHOICE> choices;
+        for (const int var : div.m_fn.m_support) choices.push_back({var, int(1 + random() % 3)});
+
+        KORA_DIV_KNOCK expected;
+        for (const auto& [var, weight] : choices) {
+            for (const BDD_KBDD& divisor : div.get_functions_without(div.m_fn.m_cover, var)) {
+                const int score = weight * div.div_eval_divisor(divisor, new_var);
+                if (score > expected.m_score) expected = {divisor, var, score};
+            }
+        }
+        const KORA_DIV_KNOCK found = div.div_find_knock(div.m_fn.m_cover, choices, new_var);
+        ASSERT_EQ(found.m_score, expected.m_score) << round;
+        ASSERT_EQ(found.m_var, expected.m_var) << round;
+        ASSERT_EQ(found.m_divisor, expected.m_divisor) << round;
+        with_gain += found.m_score > 0;
+    }
+    EXPECT_GT(with_gain, 500);
+}
+
 }  // namespace

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "host/common/cmp.h"
+#include "host/common/fio.h"
 #include "host/common/msg.h"
 #include "host/gates/gate_functions.h"
 #include "host/run/engine_file.h"
@@ -108,6 +109,8 @@ int main(int argc, char** argv) {
     {
         add_device_for_samples(family, size);
         GATE_DESIGN design(family);
+        const std::string& folder = gen_get_project_dir_path();  // for the contents of memories
+        if (!FIO_FILE_SYSTEM::exists(folder)) RUN_OPTIONS::fail("can't make the folder '" + folder + "'");
         const std::vector<GATE_SAMPLE_PLACE> places = fill_with_samples(design, seed, size);
         std::printf("%zu gates, seed %d\n", design.gate_count(), seed);
         print_samples(places);

@@ -47,6 +47,12 @@ TEST(MAP, says_when_its_engine_is_missing) {
     EXPECT_THAT(result.output, testing::MatchesRegex("Error: can't load the engine.*libmemfold.so.*"));
 }
 
+TEST(MAP, says_when_it_has_no_place_for_memory_files) {
+    const PROGRAM_RESULT result = run_command("TMPDIR=/proc '" BIN_DIR "/map'");  // nobody can write there
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_THAT(result.output, testing::MatchesRegex("Error: can't make the folder '/proc/[^\n]*\n"));
+}
+
 TEST(MAP, refuses_bad_options_with_one_message) {
     const std::pair<const char*, const char*> CASES[] = {
         {"--size 10", "Error: --size is '10', but must be a number from 1000 to 1000000\n"},

@@ -6,10 +6,10 @@
 
 namespace {
 
-const std::set<unsigned> WARNINGS_OF_OTHER_VALUES = {276022, 276024, 276025};
+const std::set<unsigned> WARNINGS_OF_OTHER_VALUES = {276022, 276024};
 // Two clocks can also give known, older values: behind address registers, or with new data, the logic followed
 // the write clock at once. That is not excused here, since it would hide every fault of such a block.
-const std::set<unsigned> WARNINGS_OF_UNKNOWN_VALUES = {276023, 276026, 276027};
+const std::set<unsigned> WARNINGS_OF_UNKNOWN_VALUES = {276023, 276025, 276026, 276027};
 
 // A warning begins with the name of its memory, in quotes.
 std::string get_quoted_name(const std::string& text) {

@@ -177,7 +177,7 @@ TEST(find_difference, lets_an_uninitialized_block_begin_as_it_likes_only_where_n
 TEST(GATE_WARNINGS, excuse_only_the_memory_that_is_named_and_only_as_far_as_warned) {
     GATE_DESIGN d;
     GATE_BLOCKS blocks;
-    for (const char* name : {"mem", "dmem", "rom"}) {
+    for (const char* name : {"mem", "dmem", "rom", "mram"}) {
         auto* block = new CDB_SGATE_COMPONENT(CDB_SGATE_COMPONENT_ORVSYNCRAM);
         d.netlist()->add_node(block, true);
         block->set_name(name);
@@ -185,13 +185,14 @@ TEST(GATE_WARNINGS, excuse_only_the_memory_that_is_named_and_only_as_far_as_warn
     }
     GATE_WARNINGS warnings;
     for (const auto& [id, text] :
-         {std::pair(276027, "RAM \"|dmem\" has two clocks"), std::pair(276022, "RAM \"|rom\" differs")}) {
+         {std::pair(276027, "RAM \"|dmem\" has two clocks"), std::pair(276022, "RAM \"|rom\" differs"),
+          std::pair(276025, "RAM \"|mram\" shows no old data")}) {
         MSG_SINK::ENTRY message;
         message.id = id;
         message.text = text;
         warnings.note(message);
     }
-    EXPECT_THAT(warnings.find_unsure(d.netlist()), testing::ElementsAre(blocks[1]));
+    EXPECT_THAT(warnings.find_unsure(d.netlist()), testing::ElementsAre(blocks[1], blocks[3]));
     EXPECT_THAT(warnings.find_changed(d.netlist()), testing::ElementsAre(blocks[2]));
 }
 

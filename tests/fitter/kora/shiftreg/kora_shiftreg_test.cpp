@@ -385,16 +385,25 @@ TEST_F(Shiftreg, LeavesANearlyFullRegionItsLabsUnlessABusFreesMore) {
     }
 }
 
-// The tables need 76 of the 90 LABs, and LUTRAM for all 20 buses would take 12.
+// The tables need 76 or 73 of the 90 LABs. The registers that LUTRAM keeps have an enable for each bus, of which
+// a LAB takes only three.
 TEST_F(Shiftreg, LeavesANearlyFullDeviceItsLabs) {
-    d->set_grid(12, 12);
-    for (int i = 0; i < 20; ++i) {
-        controls.enable = d->input("enable" + std::to_string(i));
-        chain({40});
+    const struct {
+        int buses, chains, length, luts;
+        size_t converted;
+    } cases[] = {{20, 1, 40, 756, 7}, {12, 3, 74, 730, 8}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        start();
+        d->set_grid(12, 12);
+        for (int i = 0; i < c.buses; ++i) {
+            controls.enable = d->input("enable" + std::to_string(i));
+            for (int k = 0; k < c.chains; ++k) chain({c.length});
+        }
+        wide_luts(c.luts);
+        EXPECT_EQ(convert().size(), c.converted);
+        EXPECT_TRUE(d->fitter()->build_labs());
     }
-    wide_luts(756);
-    EXPECT_EQ(convert().size(), 19u);
-    EXPECT_TRUE(d->fitter()->build_labs());
 }
 
 TEST_F(Shiftreg, AFileThatCannotBeWrittenLeavesTheRegisters) {

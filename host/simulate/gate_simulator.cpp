@@ -49,6 +49,7 @@ void GATE_SIMULATOR::power_up(SIM_BIT unstated, SIM_BIT uninitialized) {
         m_models.push_back(MEGAFUNCTION_MODEL::create(instance.component, nullptr, uninitialized));
     }
     m_edges.assign(m_circuit.clocks.size(), SIM_0);
+    m_held_clears.assign(m_circuit.clears.size(), SIM_0);
     m_levels.clear();
     settle();
     // Clocks that are high from the start do not rise.
@@ -113,6 +114,7 @@ void GATE_SIMULATOR::apply(const std::vector<CHANGE>& changes) {
 
 // What clocks and clears do at one instant they do together, so that even a short clear misses no register.
 void GATE_SIMULATOR::settle() {
+    std::ranges::fill(m_held_clears, SIM_0);
     for (int round = 0;; ++round) {
         if (round == MAX_ROUNDS) MSG_INTERNAL_ERROR::report("clocks and clears come to rest", "HOST");
         settle_cells(0, m_circuit.control_cells);
@@ -122,9 +124,10 @@ void GATE_SIMULATOR::settle() {
             settle_cells(m_circuit.control_cells, m_circuit.cells.size());
             for (unsigned i = 0; i < m_models.size(); ++i) set_model_inputs(i);
         }
-        if (is_at_rest) return;
+        if (is_at_rest) break;
         take_edges();
     }
+    std::ranges::fill(m_held_clears, SIM_0);
 }
 
 void GATE_SIMULATOR::settle_cells(unsigned first, unsigned end) {
@@ -157,7 +160,8 @@ bool GATE_SIMULATOR::has_clears() const {
     });
 }
 
-// A clear holds through the edge, even when that edge ends it.
+// A clear holds through the edge, even when that edge ends it. One that ends itself holds through the edges that it
+// causes, too: a ripple counter that clears itself doesn't count its own clearing.
 void GATE_SIMULATOR::take_edges() {
     for (size_t i = 0; i < m_next.size(); ++i) {
         const GATE_CIRCUIT::REGISTER& reg = m_circuit.registers[i];
@@ -167,8 +171,12 @@ void GATE_SIMULATOR::take_edges() {
         const SIM_BIT data = sim_and(read(reg.data), sim_not(read(reg.sync_clear)));
         m_next[i] = sim_select(sim_and(get_edge(reg.clock), read(reg.enable)), old, data);
     }
-    for (const GATE_CIRCUIT::CLEAR& clear : m_circuit.clears)
-        m_next[clear.item] = sim_and(m_next[clear.item], sim_not(read(clear.pin)));
+    for (size_t i = 0; i < m_held_clears.size(); ++i) {
+        const GATE_CIRCUIT::CLEAR& clear = m_circuit.clears[i];
+        const SIM_BIT value = read(clear.pin);
+        m_next[clear.item] = sim_and(m_next[clear.item], sim_not(sim_or(value, m_held_clears[i])));
+        m_held_clears[i] = value;
+    }
     for (size_t i = 0; i < m_rams.size(); ++i) {
         const GATE_CIRCUIT::RAM& ram = m_circuit.rams[i];
         for (int p = 0; p < 2; ++p) {

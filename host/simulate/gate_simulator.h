@@ -87,10 +87,11 @@ private:
     long read_number(const std::vector<PIN>& pins) const;  // -1 when unknown
 
     GATE_CIRCUIT m_circuit;
-    std::vector<SIM_BIT> m_values;  // by net
-    std::vector<SIM_BIT> m_next;    // by register
-    std::vector<SIM_BIT> m_levels;  // by clock
-    std::vector<SIM_BIT> m_edges;   // by clock: rises, or may do so
+    std::vector<SIM_BIT> m_values;       // by net
+    std::vector<SIM_BIT> m_next;         // by register
+    std::vector<SIM_BIT> m_held_clears;  // by clear: what it was a moment ago, at the same instant
+    std::vector<SIM_BIT> m_levels;       // by clock
+    std::vector<SIM_BIT> m_edges;        // by clock: rises, or may do so
     std::vector<RAM_STATE> m_rams;
     std::vector<std::unique_ptr<MEGAFUNCTION_MODEL>> m_models;  // by instance
     bool m_has_changed = false;                                 // a net, since settle last looked

@@ -118,6 +118,23 @@ TEST(GATE_SIMULATOR, lets_a_pulse_that_clears_itself_reach_all_that_it_clears_an
     EXPECT_EQ(run(sim, {{"a", 0}}), "1101");
 }
 
+TEST(GATE_SIMULATOR, lets_a_ripple_counter_clear_itself) {
+    GATE_DESIGN d;
+    GATE_BUS bits;
+    for (GATE_SIGNAL clock = d.input("clk"); bits.size() < 4; clock = !bits.back()) {
+        bits.push_back(d.reg("bit" + std::to_string(bits.size()), GATE_SIGNAL::gnd(), {clock}));
+        d.connect(bits.back(), CDB_SGATE_DFF::DATA, !bits.back());
+    }
+    const GATE_SIGNAL is_ten = d.and_gate({bits[3], bits[1]});
+    for (const GATE_SIGNAL bit : bits) d.connect(bit, CDB_SGATE_DFF::CLEAR, is_ten);
+    d.outputs("y", bits);
+    GATE_SIMULATOR sim(d.netlist());
+    for (int i = 0; i < 9; ++i) sim.run_cycle();
+    EXPECT_EQ(sim.get_output("y"), "1001");
+    sim.run_cycle();
+    EXPECT_EQ(sim.get_output("y"), "0000");
+}
+
 TEST(GATE_SIMULATOR, lets_a_latch_follow_and_hold) {
     GATE_DESIGN d;
     d.output("y", d.latch("l", d.input("data"), d.input("en"), d.input("clr")));

@@ -1,5 +1,8 @@
 #include "host/simulate/atom_simulator.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "ktl/msg_internal_error.h"
 
 namespace {
@@ -50,6 +53,7 @@ ATOM_SIMULATOR::ATOM_SIMULATOR(CDB_ATOM_NETLIST* netlist) : m_circuit(netlist) {
 void ATOM_SIMULATOR::power_up() {
     m_values.assign(m_circuit.net_count, 0);
     m_next.assign(m_circuit.registers.size(), 0);
+    m_held_clears.assign(m_circuit.registers.size(), 0);
     m_rising.assign(m_circuit.clocks.size(), 0);
     m_writing.assign(m_circuit.memories.size(), 0);
     m_words.clear();
@@ -100,6 +104,8 @@ void ATOM_SIMULATOR::settle() {
 
 // What clocks and clears do at one instant they do together, so that even a short clear misses no register.
 void ATOM_SIMULATOR::come_to_rest() {
+    if (m_is_at_rest) return;
+    std::ranges::fill(m_held_clears, 0);
     for (int round = 0; !m_is_at_rest && round < MAX_ROUNDS; ++round) {
         settle_tables(0, m_circuit.control_tables);
         if (find_rising_clocks()) {
@@ -108,6 +114,7 @@ void ATOM_SIMULATOR::come_to_rest() {
             m_is_at_rest = !clear_registers();
         }
     }
+    std::ranges::fill(m_held_clears, 0);
 }
 
 void ATOM_SIMULATOR::settle_other_tables() {
@@ -128,11 +135,18 @@ void ATOM_SIMULATOR::settle_tables(size_t first, size_t end) {
     }
 }
 
+// A clear that ends itself holds through the edges that it causes: a ripple counter that clears itself doesn't count
+// its own clearing.
+uint64_t ATOM_SIMULATOR::unless_cleared(size_t reg, uint64_t value) {
+    const uint64_t clear = read(m_circuit.registers[reg].clear);
+    return value & ~(clear | std::exchange(m_held_clears[reg], clear));
+}
+
 bool ATOM_SIMULATOR::clear_registers() {
     uint64_t changes = 0;
     for (size_t i = 0; i < m_next.size(); ++i) {
         const ATOM_CIRCUIT::REGISTER& reg = m_circuit.registers[i];
-        m_next[i] = m_values[reg.net] & ~read(reg.clear);
+        m_next[i] = unless_cleared(i, m_values[reg.net]);
         changes |= m_next[i] ^ m_values[reg.net];
     }
     if (changes) store_next();
@@ -178,7 +192,7 @@ void ATOM_SIMULATOR::take_data() {
         const ATOM_CIRCUIT::REGISTER& reg = m_circuit.registers[i];
         const uint64_t old = m_values[reg.net];
         const uint64_t takes = m_rising[reg.clock] & read(reg.enable);
-        m_next[i] = (old ^ ((old ^ read(reg.data)) & takes)) & ~read(reg.clear);
+        m_next[i] = unless_cleared(i, old ^ ((old ^ read(reg.data)) & takes));
     }
     store_next();
     if (!m_circuit.memories.empty()) write_memories();

@@ -37,16 +37,18 @@ private:
     void move_clocks();  // after clock nets were set: lets registers and memories act on those that rise
     bool find_rising_clocks();
     void take_data();
+    uint64_t unless_cleared(size_t reg, uint64_t value);
     bool clear_registers();  // false when there was nothing to clear
     void store_next();
     void write_memories();
     uint64_t read_memory(size_t memory) const;
 
     ATOM_CIRCUIT m_circuit;
-    std::vector<uint64_t> m_values;              // by net
-    std::vector<uint64_t> m_next;                // by register
-    std::vector<uint64_t> m_clock_levels;        // by clock
-    std::vector<uint64_t> m_rising;              // by clock
+    std::vector<uint64_t> m_values;        // by net
+    std::vector<uint64_t> m_next;          // by register
+    std::vector<uint64_t> m_clock_levels;  // by clock
+    std::vector<uint64_t> m_held_clears;   // by register: what they were a moment ago, at the same instant
+    std::vector<uint64_t> m_rising;        // by clock
     std::vector<std::vector<uint64_t>> m_words;  // by memory
     std::vector<uint64_t> m_writing;             // by memory: runs in which the last edge stores data
     bool m_is_at_rest = false;                   // all clocks and clears have acted

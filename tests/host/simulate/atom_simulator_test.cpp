@@ -200,6 +200,24 @@ TEST(ATOM_SIMULATOR, pulse_that_clears_itself_reaches_all_that_it_clears_and_clo
     }
 }
 
+TEST(ATOM_SIMULATOR, ripple_counter_may_clear_itself) {
+    ATOM_DESIGN d;
+    ATOM_BUS bits;
+    for (ATOM_SIGNAL clock = d.clock("clk", 1000); bits.size() < 4; clock = !bits.back()) {
+        const std::string name = "bit" + std::to_string(bits.size());
+        bits.push_back(d.reg(name, ATOM_SIGNAL::gnd(), {clock}));
+        d.connect(bits.back().atom(), DB_DATAIN, d.lut(name + "_next", "!A", {bits.back()}));
+    }
+    const ATOM_SIGNAL is_ten = d.lut("is_ten", "A&B", {bits[3], bits[1]});
+    for (const ATOM_SIGNAL& bit : bits) d.connect(bit.atom(), DB_ACLR, is_ten);
+    d.outputs("y", bits);
+    ATOM_SIMULATOR simulator(d.netlist());
+    for (int i = 0; i < 9; ++i) simulator.run_cycle();
+    EXPECT_EQ(get_outputs(simulator, "y", 4), NUMBERS(RUNS, 9));
+    simulator.run_cycle();
+    EXPECT_EQ(get_outputs(simulator, "y", 4), NUMBERS(RUNS, 0));
+}
+
 TEST(ATOM_SIMULATOR, clocks_may_be_inverted_gated_or_made) {
     ATOM_DESIGN d;
     const ATOM_SIGNAL clk = d.clock("clk", 1000);

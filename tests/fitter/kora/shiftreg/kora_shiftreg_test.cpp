@@ -385,8 +385,8 @@ TEST_F(Shiftreg, LeavesANearlyFullRegionItsLabsUnlessABusFreesMore) {
     }
 }
 
-// The tables need 76 or 73 of the 90 LABs. The registers that LUTRAM keeps have an enable for each bus, of which
-// a LAB takes only three.
+// The tables need 76 or 73 of the 90 LABs. LUTRAM adds registers without an enable, which no LAB takes that has
+// registers with three others.
 TEST_F(Shiftreg, LeavesANearlyFullDeviceItsLabs) {
     const struct {
         int buses, chains, length, luts;

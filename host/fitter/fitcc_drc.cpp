@@ -39,7 +39,14 @@ bool have_one_clock(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
     return get_source(a, DB_CLOCK) == get_source(b, DB_CLOCK);
 }
 
+// A constant that is cleared at once and comes back with the clock: so a reset ends in step with it.
+bool ends_reset(const CDB_ATOM_NODE* ff) {
+    const CDB_ATOM_ITERM* data = ff->get_input_term_by_type(DB_DATAIN);
+    return data && data->is_vcc_or_gnd() && get_source(ff, DB_ACLR);
+}
+
 bool is_first_stage(const CDB_ATOM_NODE* ff) {
+    if (ends_reset(ff)) return true;
     return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
         const CDB_ATOM_OTERM* source = get_source(ff, port);
         const CDB_ATOM_NODE* driver = source ? source->get_my_node() : nullptr;

@@ -125,6 +125,9 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL inverted_source = d.reg("inverted_source", logic, {clk});
     const ATOM_SIGNAL from_inverted = d.reg("from_inverted", invert(inverted_source), {other_clk});
 
+    const ATOM_BUS reset = d.reg_chain("reset", ATOM_SIGNAL::vcc(), 3, {.clock = clk, .clear = a});
+    const ATOM_SIGNAL constant = d.reg("constant", ATOM_SIGNAL::vcc(), {clk});
+
     d.enter("box");
     const ATOM_BUS inner = d.reg_chain("inner", a, 2, {clk});
     const ATOM_SIGNAL inner_source = d.reg("source", logic, {clk});
@@ -154,6 +157,10 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {from_inverter[2], FREE},
         {inverted_source, MAY_BE_COPIED},
         {from_inverted, STAGE},
+        {reset[0], STAGE},
+        {reset[1], STAGE},
+        {reset[2], FREE},
+        {constant, FREE},
         {inner[0], STAGE},
         {inner[1], STAGE},
         {inner_source, MAY_BE_COPIED},

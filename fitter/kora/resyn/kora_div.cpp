@@ -110,13 +110,17 @@ KORA_DIV_KNOCK KORA_DIV::div_find_knock(const BDD_KBDD& fn, std::vector<KORA_DIV
                                         int new_var) {
     std::ranges::stable_sort(choices, std::greater(), &KORA_DIV_CHOICE::m_weight);
     KORA_DIV_KNOCK best;
-    for (const auto& [var, weight] : choices) {
-        if (static_cast<long long>(weight) * m_fn.m_literals < best.m_score) break;
-        for (const BDD_KBDD& divisor : get_functions_without(fn, var)) {
-            const long long score = static_cast<long long>(weight) * div_eval_divisor(divisor, new_var);
-            if (score > best.m_score || (score == best.m_score && var < best.m_var))
-                best = {divisor, var, score};
-        }
+    for (const KORA_DIV_CHOICE& choice : choices) {
+        if (static_cast<long long>(choice.m_weight) * m_fn.m_literals < best.m_score) break;
+        for (const BDD_KBDD& divisor : get_functions_without(fn, choice.m_var))
+            knock_eval(divisor, choice, new_var, best);
     }
     return best;
+}
+
+void KORA_DIV::knock_eval(const BDD_KBDD& candidate, const KORA_DIV_CHOICE& choice, int new_var,
+                          KORA_DIV_KNOCK& best) {
+    const long long score = static_cast<long long>(choice.m_weight) * div_eval_divisor(candidate, new_var);
+    if (score > best.m_score || (score == best.m_score && choice.m_var < best.m_var))
+        best = {candidate, choice.m_var, score};
 }

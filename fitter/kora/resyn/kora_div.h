@@ -72,6 +72,8 @@ private:
     std::uint16_t& div_cover_cache_find(const BDD_KBDD& lower, const BDD_KBDD& upper);
     BOUNDS get_divided_bounds(const BDD_KBDD& divisor, int var) const;
     void set_cover(const BOUNDS& bounds);
+    void knock_eval(const BDD_KBDD& candidate, const KORA_DIV_CHOICE& choice, int new_var,
+                    KORA_DIV_KNOCK& best);
 
     BDD_KBDD_MGR* m_bdd_mgr;
     BDD_KBDD m_false;

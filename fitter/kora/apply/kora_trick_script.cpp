@@ -57,12 +57,10 @@ private:
 
     int getIntSwitch(const char* name, int def) {
         auto token = std::ranges::find(m_tokens, name);
-        if (token == m_tokens.end()) return def;
-        const char* text = ++token == m_tokens.end() ? "" : token->c_str();
-        char* rest = nullptr;
-        const long value = std::strtol(text, &rest, 10);
-        if (rest != text && value >= INT_MIN && value <= INT_MAX) return int(value);
-        m_fault = std::string(name) + " is followed by \"" + text + "\"; expected a whole number of 32 bits";
+        if (token == m_tokens.end() || ++token == m_tokens.end()) return def;
+        const long value = std::strtol(token->c_str(), nullptr, 10);  // 0 for a word
+        if (value >= INT_MIN && value <= INT_MAX) return int(value);
+        m_fault = std::string(name) + " is followed by \"" + *token + "\"; expected a whole number of 32 bits";
         return def;
     }
 

@@ -14,4 +14,5 @@
 //     -mi N   a change must gain N ps
 //     -ma N   at most N changes in one run of passes
 //     -ml N   resyn only: at most N lookup tables
+// A switch at the end, without its N, changes nothing; a word in place of N counts as 0.
 std::vector<std::unique_ptr<KORA_SOLN_GENERATOR>> kora_parse_trick_script(const std::string& script);

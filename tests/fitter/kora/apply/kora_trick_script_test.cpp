@@ -39,6 +39,8 @@ TEST(KORA_TRICK_SCRIPT, builds_a_trick_for_each_piece) {
         {"\"rdup -ma 2;bdup;\"", "RDUP(0,greedy,2)BDUP(0,greedy,0)"},
         {"  rolling fast -mi -5 -mi 7", "ROLL(-5,greedy,0)"},
         {"move -mi 12ps; dup -ml x", "MDUP(12,greedy,0)MDUP(0,greedy,0)"},
+        {"roll ; mdup -mi", "ROLL(0,greedy,0)MDUP(0,greedy,0)"},
+        {"mdup -ma -bob -mi 5", "MDUP(5,batch,0)"},
     };
     POSTED_MESSAGES messages;
     for (const auto& [script, tricks] : rows) EXPECT_EQ(describe(script), tricks) << script;
@@ -66,9 +68,7 @@ TEST(KORA_TRICK_SCRIPT, a_fault_is_named_and_no_trick_runs) {
     const std::pair<const char*, const char*> rows[] = {
         {"roll ; %n%s%1!s! ; mdup", "\"%n%s%1!s!\" is no trick"},
         {"-bob mdup", "\"-bob\" is no trick"},
-        {"roll ; mdup -mi", "-mi is followed by \"\""},
-        {"mdup -ma -bob", "-ma is followed by \"-bob\""},
-        {"resyn -ml 4294967297", "-ml is followed by \"4294967297\""},
+        {"roll ; resyn -ml 4294967297", "-ml is followed by \"4294967297\""},
     };
     POSTED_MESSAGES messages;
     for (const auto& [script, fault] : rows) {

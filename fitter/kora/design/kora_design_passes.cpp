@@ -220,9 +220,12 @@ bool KORA_DESIGN::merge_ale_registers(CDB_ATOM_NODE* ff) {
     }
     std::vector<CDB_ATOM_ITERM*> loads;
     get_local_loads(ff_out, loads);
-    KORA_AMU::Get()->remove_atom_from_lab(ff);
-    KORA_AMU::Get()->change_iterms_source(loads, partner_out);
-    KORA_AMU::Get()->delete_node(ff);
+    // In this order, an undo estimates all delays with the register back in its LAB.
+    KORA_AMU* amu = KORA_AMU::Get();
+    amu->change_iterms_source(loads, partner_out);
+    amu->annotate_atom(ff, /*in=*/true, /*out=*/false, /*undo_only=*/true);
+    amu->remove_atom_from_lab(ff);
+    amu->delete_node(ff);
     return true;
 }
 

@@ -277,6 +277,7 @@ TEST(KORA_DESIGN_PASSES, copies_of_registers_that_the_router_made_are_merged) {
                 FITCC_ENV::s_env->get_atom_mod_drc()->forbid(original, AMM_OP_MERGE_REGISTERS, 1);
             ATOM_SIMULATOR before(d.netlist());
             KORA_SESSION session(KORA_POST_QUENCH);
+            copy->set_placement(9, 9);  // which counts only while it has no LAB
             const KORA_SNAPSHOT snapshot = take_snapshot();
             KORA_CTREE_MARKER* marker = session.amu()->ctree()->get_marker();
 

@@ -6,7 +6,7 @@
 #include "host/common/hdb.h"
 
 AMM_ATOM_MOD_UTILITY::AMM_ATOM_MOD_UTILITY(HDB_NAMESPACE* names)
-    : CALLBACK_MGR_BASE(ATOM_DELETED + 1), m_names(names) {}
+    : CALLBACK_MGR_BASE(INPUT_LINKED + 1), m_names(names) {}
 
 HDB_INSTANCE_NAME* AMM_ATOM_MOD_UTILITY::take_name(HDB_INSTANCE_NAME* scope, const std::string& base) {
     const auto free = m_free_names.find({scope, base});
@@ -52,10 +52,11 @@ CDB_ATOM_NODE* AMM_ATOM_MOD_UTILITY::create_atom(int atom_type, DB_OUTPUT_PORT_T
 }
 
 // Signals pass from one netlist to another only through the pins of boxes.
-static void link_within_netlist(CDB_ATOM_ITERM* load, CDB_ATOM_OTERM* driver) {
+void AMM_ATOM_MOD_UTILITY::link(CDB_ATOM_ITERM* load, CDB_ATOM_OTERM* driver) {
     if (load->get_my_node()->get_parent_netlist() != driver->get_my_node()->get_parent_netlist())
         MSG_INTERNAL_ERROR::report("driver and load are in one netlist", "AMM");
     load->link(driver);
+    notify<AMM_CALLBACK_INTERFACE>(INPUT_LINKED, [&](AMM_CALLBACK_INTERFACE& o) { o.link_callback(load); });
 }
 
 static void copy_link(const CDB_ATOM_ITERM* from, CDB_ATOM_ITERM* to) {
@@ -133,7 +134,7 @@ void AMM_ATOM_MOD_UTILITY::connect(const AMM_CONNECTION* connection, CDB_ATOM_IT
     if (CDB_ATOM_OTERM* driver = connection->driver) {
         // All loads of a driver are on the same kind of global signal.
         const CDB_ATOM_ITERM* other = driver->get_first_fanout(CDB_TRAVERSE::LOCAL);
-        link_within_netlist(iterm, driver);
+        link(iterm, driver);
         iterm->set_global_type(other ? other->get_global_type() : 0);
         iterm->set_inverted(connection->is_inverted &&
                             iterm->get_my_node()->can_invert_input(iterm->get_port_type()));
@@ -161,7 +162,7 @@ bool AMM_ATOM_MOD_UTILITY::move_load(CDB_ATOM_ITERM* load, CDB_ATOM_OTERM* drive
     const bool is_inverted = load->is_inverted() && !load->is_vcc_or_gnd();
     const int global_type = load->get_global_type();
     const int boundary_port_id = load->get_boundary_port_id();
-    link_within_netlist(load, driver);
+    link(load, driver);
     load->set_inverted(is_inverted);
     load->set_global_type(global_type);
     load->set_boundary_port_id(boundary_port_id);

@@ -34,19 +34,25 @@ public:
     bool is_inverted = false;
 };
 
-// Observer of created and deleted atoms.
+// Observer of created and deleted atoms, and of new links.
 class AMM_CALLBACK_INTERFACE : public KTL::OBSERVER_BASE {
 public:
-    virtual void create_atom_callback(CDB_ATOM_NODE*) {}  // the atom is complete
+    virtual void create_atom_callback(CDB_ATOM_NODE*) {
+    }  // the atom is complete; a copy has its inputs linked
     virtual void delete_atom_callback(CDB_ATOM_NODE*) {}  // the atom can still be asked everything
+    virtual void link_callback(CDB_ATOM_ITERM*) {}        // an input of an atom made earlier has a new driver
     virtual ~AMM_CALLBACK_INTERFACE() = default;
 };
 
-// Edits the placed netlist, at once, and tells its observers of created and deleted atoms.
-// It tells nobody else: timing and placement are kept up to date by whoever edits.
+// Edits the placed netlist, at once, and tells its observers of created and deleted atoms and of new
+// links. It tells nobody else: timing and placement are kept up to date by whoever edits.
 class AMM_ATOM_MOD_UTILITY : public KTL::CALLBACK_MGR_BASE {
 public:
-    enum CALLBACK_KIND : unsigned { ATOM_CREATED = 0, ATOM_DELETED = 1 };  // for attach_or_detach
+    enum CALLBACK_KIND : unsigned {
+        ATOM_CREATED = 0,
+        ATOM_DELETED = 1,
+        INPUT_LINKED = 2
+    };  // for attach_or_detach
 
     explicit AMM_ATOM_MOD_UTILITY(HDB_NAMESPACE* names);
 
@@ -84,6 +90,7 @@ public:
     void finish() {}
 
 private:
+    void link(CDB_ATOM_ITERM* load, CDB_ATOM_OTERM* driver);
     CDB_ATOM_NODE* make_atom_like(CDB_ATOM_NODE* tmpl, int atom_type, const std::string& name);
     HDB_INSTANCE_NAME* take_name(HDB_INSTANCE_NAME* scope, const std::string& base);
     void give_name_back(HDB_INSTANCE_NAME* name);

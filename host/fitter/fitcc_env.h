@@ -9,6 +9,7 @@ class CMP_FACADE;
 class FITCC_ATOM_DUP_UTIL;
 class FITCC_ATOM_MOD_DRC;
 class FITCC_BOUNDARY_PORT_MANAGER;
+class FITCC_CROSSINGS;
 class FITCC_DESIGN;
 class FITCC_DEVICE;
 class FMAIN_SNIPA_REGION_LIST;
@@ -26,6 +27,7 @@ public:
 
     CMP_FACADE* get_cmp() const { return m_cmp; }
     CDB_CHIP_DB_ENTRY* get_chip_db_entry() const { return m_chip_db_entry; }
+    FITCC_CROSSINGS* get_crossings() const { return m_crossings; }
     FITCC_DESIGN* get_design() const { return m_design; }
     FITCC_DEVICE* get_device() const { return m_device; }
     AMM_ATOM_MOD_UTILITY* get_algorithm_independent_amu() const { return m_amu; }
@@ -44,6 +46,7 @@ private:
 
     CMP_FACADE* m_cmp = nullptr;
     CDB_CHIP_DB_ENTRY* m_chip_db_entry = nullptr;
+    FITCC_CROSSINGS* m_crossings = nullptr;
     FITCC_DESIGN* m_design = nullptr;
     FITCC_DEVICE* m_device = nullptr;
     AMM_ATOM_MOD_UTILITY* m_amu = nullptr;

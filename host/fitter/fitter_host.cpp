@@ -7,6 +7,7 @@
 #include "host/common/msg.h"
 #include "host/fitter/a2c.h"
 #include "host/fitter/dev_device.h"
+#include "host/fitter/fitcc_crossings.h"
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitcc_drc.h"
 #include "host/fitter/fitcc_env.h"
@@ -23,6 +24,10 @@ namespace {
 
 FITTER_HOST* s_host = nullptr;
 
+CDB_CHIP_DB_ENTRY* get_chip_db_entry(CMP_FACADE* cmp) {
+    return CDB_CMP_ENTRY::get_db_entries(cmp->get_namespace())->get_chip_db_entry();
+}
+
 }  // namespace
 
 // Built in this order: later parts ask earlier ones.
@@ -30,12 +35,14 @@ struct FITTER_HOST::PARTS {
     PARTS(CMP_FACADE* cmp, AMM_ATOM_MOD_UTILITY* amu, int nx, int ny)
         : device(nx, ny),
           design(amu),
+          crossings(get_chip_db_entry(cmp)->get_atom_netlist(), amu),
           lab_mgr(amu),
           vpr_facade(&lab_mgr, PTI_DEM::get_instance(cmp, 0), &device.get_place_info()),
           places(lab_mgr, vpr_facade, device.get_place_info()) {}
 
     FITCC_DEVICE device;
     FITCC_DESIGN design;
+    FITCC_CROSSINGS crossings;
     FITCC_ATOM_MOD_DRC atom_mod_drc;
     FITCC_ATOM_DUP_UTIL atom_dup_util;
     FMAIN_SNIPA_REGION_LIST regions;
@@ -52,7 +59,8 @@ FITTER_HOST::FITTER_HOST(CMP_FACADE* cmp, AMM_ATOM_MOD_UTILITY* amu, int nx, int
     if (s_host) MSG_INTERNAL_ERROR::report("!s_host", "FITTER");
     FITCC_ENV& env = m_parts->env;
     env.m_cmp = cmp;
-    env.m_chip_db_entry = CDB_CMP_ENTRY::get_db_entries(cmp->get_namespace())->get_chip_db_entry();
+    env.m_chip_db_entry = get_chip_db_entry(cmp);
+    env.m_crossings = &m_parts->crossings;
     env.m_design = &m_parts->design;
     env.m_device = &m_parts->device;
     env.m_amu = amu;

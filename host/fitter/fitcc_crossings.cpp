@@ -1,0 +1,168 @@
+#include "host/fitter/fitcc_crossings.h"
+
+#include <algorithm>
+
+namespace {
+
+bool is_clock(const CDB_ATOM_ITERM* input) {
+    const DB_INPUT_PORT_TYPE port = input->get_port_type();
+    return port == DB_CLOCK || port == DB_CLK0 || port == DB_CLK1;
+}
+
+bool acts_at_once(const CDB_ATOM_ITERM* input) {
+    return is_clock(input) || input->get_port_type() == DB_ACLR;
+}
+
+// Tables do, and DSP blocks, LUTRAM and closed boxes may.
+bool passes_signals(const CDB_ATOM_NODE* atom) {
+    return !atom->is_ff() && !atom->is_ram() && !atom->is_pin();
+}
+
+// The input of a table that has no other, else null.
+const CDB_ATOM_ITERM* get_only_input(const CDB_ATOM_NODE* atom) {
+    if (!atom->is_lcell_comb() || !atom->get_output_term_by_type(DB_COMB_OUT)) return nullptr;
+    const CDB_ATOM_ITERM* only = nullptr;
+    for (const CDB_ATOM_ITERM* input : atom->iterms()) {
+        if (!input->is_connected()) continue;
+        if (only) return nullptr;
+        only = input;
+    }
+    return only;
+}
+
+}  // namespace
+
+const CDB_ATOM_OTERM* fitcc_get_signal(const CDB_ATOM_ITERM* input) {
+    const CDB_ATOM_OTERM* source = input->get_source(CDB_TRAVERSE::FLAT);
+    const CDB_ATOM_ITERM* inverted = source ? get_only_input(source->get_my_node()) : nullptr;
+    return inverted ? inverted->get_source(CDB_TRAVERSE::FLAT) : source;
+}
+
+FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::unite(CLOCKS a, CLOCKS b) {
+    if (a == NO_CLOCK || a == b) return b;
+    return b == NO_CLOCK ? a : SEVERAL_CLOCKS;
+}
+
+bool FITCC_CROSSINGS::differ(CLOCKS a, CLOCKS b) {
+    return a != NO_CLOCK && b != NO_CLOCK && (a != b || a == SEVERAL_CLOCKS);
+}
+
+bool FITCC_CROSSINGS::hears_other_clock(const CDB_ATOM_NODE* ff) {
+    return has_several_clocks() && differ(m_ends[ff->get_id()].heard, get_own_clocks(ff));
+}
+
+bool FITCC_CROSSINGS::is_heard_by_other_clock(const CDB_ATOM_NODE* ff) {
+    return has_several_clocks() && differ(get_own_clocks(ff), m_ends[ff->get_id()].listeners);
+}
+
+bool FITCC_CROSSINGS::is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* table) {
+    return has_several_clocks() &&
+           differ(get_clocks(signal->get_my_node(), &ENDS::heard), m_ends[table->get_id()].listeners);
+}
+
+bool FITCC_CROSSINGS::has_several_clocks() {
+    if (!m_has_looked) look_at_netlist();
+    return m_clocks.size() > 1;
+}
+
+void FITCC_CROSSINGS::look_at_netlist() {
+    m_clocks.clear();
+    m_ends.clear();
+    size_t ids = 0;
+    std::vector<const CDB_ATOM_NODE*> clocked;
+    for (const CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+        ids = std::max<size_t>(ids, atom->get_id() + 1);
+        for (const CDB_ATOM_ITERM* input : atom->iterms()) {
+            const CDB_ATOM_OTERM* clock = is_clock(input) ? fitcc_get_signal(input) : nullptr;
+            if (!clock) continue;
+            number_clock(clock);
+            clocked.push_back(atom);
+        }
+    }
+    m_has_looked = true;
+    m_amu->attach_or_detach(AMM_ATOM_MOD_UTILITY::ATOM_CREATED, this, true);
+    m_amu->attach_or_detach(AMM_ATOM_MOD_UTILITY::INPUT_LINKED, this, true);
+    if (m_clocks.size() <= 1) return;
+    m_ends.resize(ids);
+    for (const CDB_ATOM_NODE* atom : clocked) note_links_of(atom);
+    pass_on();
+}
+
+void FITCC_CROSSINGS::number_clock(const CDB_ATOM_OTERM* clock) {
+    const bool is_new = m_clocks.try_emplace(clock, CLOCKS(m_clocks.size() + 1)).second;
+    if (is_new && m_clocks.size() == 2) m_has_looked = false;  // nothing was noted while there was one
+}
+
+void FITCC_CROSSINGS::create_atom_callback(CDB_ATOM_NODE* atom) {
+    if (!m_has_looked || m_clocks.size() <= 1) return;
+    m_ends.resize(std::max<size_t>(m_ends.size(), atom->get_id() + 1));
+    note_links_of(atom);
+    pass_on();
+}
+
+void FITCC_CROSSINGS::link_callback(CDB_ATOM_ITERM* load) {
+    const CDB_ATOM_NODE* atom = load->get_my_node();
+    const CDB_ATOM_OTERM* source =
+        is_clock(load) ? fitcc_get_signal(load) : load->get_source(CDB_TRAVERSE::FLAT);
+    if (!source) return;
+    if (is_clock(load)) number_clock(source);
+    if (!m_has_looked || m_clocks.size() <= 1) return;
+    if (is_clock(load)) {
+        note_links_of(atom);
+    } else if (cdb_is_hierarchical(atom)) {
+        note_links_of(source->get_my_node());
+    } else if (!acts_at_once(load)) {
+        note_link(source->get_my_node(), atom);
+    }
+    pass_on();
+}
+
+void FITCC_CROSSINGS::note_links_of(const CDB_ATOM_NODE* atom) {
+    for (const CDB_ATOM_OTERM* output : atom->oterms()) {
+        for (const CDB_ATOM_ITERM* load : output->fanout(CDB_TRAVERSE::FLAT)) {
+            if (!acts_at_once(load)) note_link(atom, load->get_my_node());
+        }
+    }
+    for (const CDB_ATOM_ITERM* input : atom->iterms()) {
+        const CDB_ATOM_OTERM* source = acts_at_once(input) ? nullptr : input->get_source(CDB_TRAVERSE::FLAT);
+        if (source) note_link(source->get_my_node(), atom);
+    }
+}
+
+void FITCC_CROSSINGS::note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_NODE* load) {
+    add(load, &ENDS::heard, get_clocks(source, &ENDS::heard));
+    add(source, &ENDS::listeners, get_clocks(load, &ENDS::listeners));
+}
+
+void FITCC_CROSSINGS::add(const CDB_ATOM_NODE* atom, CLOCKS ENDS::*end, CLOCKS clocks) {
+    CLOCKS& known = m_ends[atom->get_id()].*end;
+    const CLOCKS all = unite(known, clocks);
+    if (all == known) return;
+    known = all;
+    if (passes_signals(atom)) m_news.push_back(atom);
+}
+
+void FITCC_CROSSINGS::pass_on() {
+    while (!m_news.empty()) {
+        const CDB_ATOM_NODE* atom = m_news.back();
+        m_news.pop_back();
+        note_links_of(atom);
+    }
+}
+
+FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::get_own_clocks(const CDB_ATOM_NODE* atom) const {
+    CLOCKS clocks = NO_CLOCK;
+    if (atom->is_lcell_comb()) return clocks;
+    for (const CDB_ATOM_ITERM* input : atom->iterms()) {
+        const CDB_ATOM_OTERM* clock = is_clock(input) ? fitcc_get_signal(input) : nullptr;
+        if (!clock) continue;
+        const auto number = m_clocks.find(clock);
+        clocks = unite(clocks, number == m_clocks.end() ? SEVERAL_CLOCKS : number->second);
+    }
+    return clocks;
+}
+
+FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::get_clocks(const CDB_ATOM_NODE* atom, CLOCKS ENDS::*end) const {
+    const CLOCKS own = get_own_clocks(atom);
+    return passes_signals(atom) ? unite(own, m_ends[atom->get_id()].*end) : own;
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <unordered_map>
+#include <vector>
+
+#include "host/atoms/amm.h"
+
+// Tells where signals pass from one clock to another, straight or through tables: which clocks an atom hears, and
+// which ones hear it. Inputs that act at once, such as clocks and asynchronous clears, don't count.
+//
+// Looks at the whole netlist at the first question, and from then on follows each new link. Links that went still
+// count: an answer can find a crossing too many, never one too few.
+class FITCC_CROSSINGS final : private AMM_CALLBACK_INTERFACE {
+public:
+    FITCC_CROSSINGS(const CDB_ATOM_NETLIST* netlist, AMM_ATOM_MOD_UTILITY* amu)
+        : m_netlist(netlist), m_amu(amu) {}
+
+    bool hears_other_clock(const CDB_ATOM_NODE* ff);
+    bool is_heard_by_other_clock(const CDB_ATOM_NODE* ff);
+
+    // Does the signal stem from another clock than one that hears the outputs of this table?
+    bool is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* table);
+
+private:
+    // A set of clocks: none, one by its number, or several. That is enough to tell whether two sets differ.
+    enum CLOCKS : unsigned { NO_CLOCK = 0, SEVERAL_CLOCKS = ~0u };
+    struct ENDS {
+        CLOCKS heard = NO_CLOCK;      // by the atom's inputs
+        CLOCKS listeners = NO_CLOCK;  // to its outputs
+    };
+
+    static CLOCKS unite(CLOCKS a, CLOCKS b);
+    static bool differ(CLOCKS a, CLOCKS b);
+
+    void create_atom_callback(CDB_ATOM_NODE* atom) override;
+    void link_callback(CDB_ATOM_ITERM* load) override;
+
+    bool has_several_clocks();  // with one, nothing crosses and nothing is noted
+    void look_at_netlist();
+    void number_clock(const CDB_ATOM_OTERM* clock);
+    void note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_NODE* load);
+    void note_links_of(const CDB_ATOM_NODE* atom);
+    void pass_on();  // what the last links brought to tables
+
+    CLOCKS get_own_clocks(const CDB_ATOM_NODE* atom) const;
+    // Its own, and those that are heard through it.
+    CLOCKS get_clocks(const CDB_ATOM_NODE* atom, CLOCKS ENDS::*end) const;
+    void add(const CDB_ATOM_NODE* atom, CLOCKS ENDS::*end, CLOCKS clocks);
+
+    const CDB_ATOM_NETLIST* m_netlist;
+    AMM_ATOM_MOD_UTILITY* m_amu;
+    bool m_has_looked = false;
+    std::unordered_map<const CDB_ATOM_OTERM*, CLOCKS> m_clocks;  // numbered from 1
+    std::vector<ENDS> m_ends;                                    // by atom id
+    std::vector<const CDB_ATOM_NODE*> m_news;                    // their neighbours are still to be told
+};
+
+// What drives an input, seen through a table that only inverts it; null when nothing does.
+const CDB_ATOM_OTERM* fitcc_get_signal(const CDB_ATOM_ITERM* input);

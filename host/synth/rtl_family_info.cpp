@@ -24,7 +24,7 @@ RTL_FAMILY_INFO make_modern_family() {
         .ram_can_do_single_port_old_data = false,
         .ram_can_do_single_port_new_data = true,
         .delayed_new_data_read_ok = true,
-        .ram_can_do_tdp_mixed_ports_old_data = false,
+        .ram_can_do_tdp_mixed_ports_old_data = true,
         .m_ram_can_do_new_data_with_nbe_read = true,
         .m_ram_can_do_tdp_same_port_old_data = false,
         .tdp_mixed_width_ok = true,

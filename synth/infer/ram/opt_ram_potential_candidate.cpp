@@ -154,7 +154,11 @@ CDB_SGATE_NODE* OPT_RAM_POTENTIAL_CANDIDATE::get_ram_node() const {
 }
 
 int OPT_RAM_POTENTIAL_CANDIDATE::get_ram_block_type() const {
-    if (m_gate) return m_gate->get_ram_block_type();
+    if (m_gate) {
+        // A true dual port gets another block than the MLAB that was asked for, with a warning.
+        const int type = m_gate->get_ram_block_type();
+        return m_is_true_dual_port && type == CDB_RAM_BLOCK_LUTRAM ? CDB_RAM_BLOCK_AUTO : type;
+    }
     const bool is_heeded =
         m_ramstyle == ACF_VALUE_LOGIC || m_ramstyle == ACF_VALUE_MLAB || m_ramstyle == ACF_VALUE_M20K;
     return is_heeded ? get_ram_type(m_ramstyle) : CDB_RAM_BLOCK_AUTO;

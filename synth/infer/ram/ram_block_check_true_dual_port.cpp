@@ -62,6 +62,10 @@ bool RAM_BLOCK_CHECK::choose_tdp_read_registers() {
     for (RAM_READ_PORT& read : m_ram.m_read) {
         if (read.data_out_dff_signals != read.address.dff_signals) read.forget_data_out_registers();
     }
+    // Behind an address register the gate shows each write once it is done, so its old data are delayed new data.
+    for (auto& by_writer : m_ram.m_rdw) {
+        std::ranges::replace(by_writer, CDB_RAM_READ_OLD_DATA, CDB_RAM_READ_DELAYED_NEW_DATA);
+    }
     if (!m_ram.m_is_rom || roms_may_use_address) return true;
     m_ram.trace("Is rom and data output regs are not used");
     return false;

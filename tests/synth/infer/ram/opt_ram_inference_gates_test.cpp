@@ -59,6 +59,11 @@ RAM_PLAN two_ports(BEHAVIORS behavior, RAM_PLAN::PORT a = {.output = PLAIN},
     return {.width = a.byte_enables ? 16 : 4, .a = a, .b = b, .behavior = behavior};
 }
 
+RAM_PLAN in_mlab(RAM_PLAN plan) {
+    plan.block_type = MLAB;
+    return plan;
+}
+
 RAM_PLAN two_readers(RAM_PLAN::PORT b, int block_type = CDB_RAM_BLOCK_AUTO) {
     b.writes = false;
     return {
@@ -112,9 +117,8 @@ const CASE REFUSED[] = {
     {"TwoPortsCleared", "276008", two_ports(behaving(NEW), {.output = CLEARED})},
     {"TwoPortsOneRegistered", "276007", two_ports(behaving(NEW), {})},
     {"TwoPortsOldData", "276009", two_ports(behaving(OLD))},
-    {"MixedOldData", "276009", two_ports(behaving(FREE, OLD))},
-    {"MixedOldDataBehindAddresses", "276009",
-     two_ports({{{FREE, OLD}, {OLD, FREE}}}, {.address = PLAIN}, {.address = PLAIN})},
+    {"MixedOldDataThatBlocksLack", "276009", two_ports(behaving(FREE, OLD)), MODERN,
+     [](RAM_DESIGN& d, GATE*) { d.family_info.ram_can_do_tdp_mixed_ports_old_data = false; }},
     {"NewDataOfSomeBytes", "276010", two_ports(behaving(NEW), {.byte_enables = 2, .output = PLAIN}), OLDER},
     {"MlabNewData", "276009", {.a = {.output = PLAIN}, .behavior = behaving(NEW), .block_type = MLAB}},
     {"MlabByteEnables",
@@ -198,6 +202,14 @@ const CASE ACCEPTED[] = {
     {"TwoPorts", "BIDIR_DUAL_PORT", two_ports(behaving(NEW, NEW))},
     {"TwoPortsBehindAddresses", "BIDIR_DUAL_PORT",
      two_ports(behaving(NEW), {.address = PLAIN}, {.address = PLAIN, .output = ENABLED})},
+    {"TwoPortsOldDataBehindAddresses", "BIDIR_DUAL_PORT",
+     two_ports(behaving(OLD, OLD), {.address = PLAIN}, {.address = PLAIN})},
+    {"TwoPortsMixedOldData", "BIDIR_DUAL_PORT", two_ports(behaving(OLD, OLD), BYPASSED, BYPASSED)},
+    {"TwoPortsOfTwoWidthsNotInMlab", "BIDIR_DUAL_PORT",
+     in_mlab(
+         two_ports(behaving(NEW), {.output = PLAIN}, {.write_wider = 1, .read_wider = 1, .output = PLAIN}))},
+    {"TwoPortsWithBytesNotInMlab", "BIDIR_DUAL_PORT",
+     in_mlab(two_ports(behaving(NEW), {.byte_enables = 2, .output = PLAIN}))},
     {"TwoPortsThatReadOrWrite", "BIDIR_DUAL_PORT",
      two_ports(behaving(OLD), {.output = WHILE_NOT_WRITING}, {.output = WHILE_NOT_WRITING})},
     {"TwoWritersOneReader", "BIDIR_DUAL_PORT", two_ports(behaving(OLD, OLD), {.reads = false}), OLDER},

@@ -76,10 +76,10 @@ void draw_two_ports(DICE& dice, RAM_PLAN& plan) {
 }
 
 void draw_behavior(DICE& dice, RAM_PLAN& plan) {
-    // Few families have old data on a true dual port.
+    // Few families let a port of a true dual port read old data while it writes.
     const int lowest = plan.b.writes && dice.chance(60) ? CDB_RAM_READ_NEW_DATA : CDB_RAM_READ_OLD_DATA;
     const int same = lowest + dice.below(4 - lowest);
-    const int mixed = dice.chance(40) ? same : lowest + dice.below(4 - lowest);
+    const int mixed = dice.chance(40) ? same : dice.below(4);
     for (int read : {0, 1}) {
         for (int write : {0, 1}) {
             const int value = dice.chance(10) ? dice.below(4) : read == write ? same : mixed;

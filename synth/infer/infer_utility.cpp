@@ -81,6 +81,14 @@ INFER_MUX_NEIGHBOURS infer_get_neighbour_registers(CDB_SGATE_OPERATOR* mux) {
             word && !word->is_inverted() ? if_register(infer_get_driver(word)) : nullptr};
 }
 
+HDB_INSTANCE_NAME* infer_get_memory_option_name(CDB_SGATE_NODE* node, const CDB_SGATE_HIERARCHY* hierarchy) {
+    CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(node);
+    if (!mux || mux->get_instance_name()) return infer_get_option_name(node, hierarchy);
+    const auto [output_register, first_word] = infer_get_neighbour_registers(mux);
+    const CDB_SGATE_NODE* dff = first_word ? first_word : output_register;
+    return infer_get_option_name(dff ? dff : mux, hierarchy);
+}
+
 ACF_ENUM_VALUE_ENUM get_ramstyle(CDB_SGATE_NODE* node, CDB_SGATE_HIERARCHY* hierarchy) {
     INFER_ASSERT(node != NULL);
     const HDB_INSTANCE_NAME* instance_name = infer_get_option_name(node, hierarchy);

@@ -34,6 +34,9 @@ CDB_SGATE_NODE* infer_get_only_load(const CDB_SGATE_OTERM* oterm);
 
 // The name whose options hold for a gate: its own or, without one, the hierarchy block's. Never null.
 HDB_INSTANCE_NAME* infer_get_option_name(const CDB_SGATE_NODE* node, const CDB_SGATE_HIERARCHY* hierarchy);
+// The same for a gate that reads a memory. Nobody can name a multiplexer in the source: for one without a name the
+// register of its first word answers or, behind a table, its output register.
+HDB_INSTANCE_NAME* infer_get_memory_option_name(CDB_SGATE_NODE* node, const CDB_SGATE_HIERARCHY* hierarchy);
 
 // The value that holds for the name; none when nobody set it, or for a null name.
 template <int VALUE_TYPE>

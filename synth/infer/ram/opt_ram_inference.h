@@ -80,6 +80,8 @@ private:
     bool find_ram_slice_from_mux(RAM& ram, CDB_SGATE_OPERATOR* mux);
     void find_more_ram_outputs(RAM& ram);
     void group_muxes_on(const CDB_SGATE_OTERM* select);
+    bool is_bank_inference_enabled(CDB_SGATE_OPERATOR* mux) const;
+    ACF_ENUM_VALUE_ENUM get_bank_ramstyle(CDB_SGATE_OPERATOR* mux) const;
     ACF_ENUM_VALUE_ENUM get_single_hier_ramstyle(CDB_SGATE_OPERATOR* mux) const;
 
     // Asynchronous gates

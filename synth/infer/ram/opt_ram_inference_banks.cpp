@@ -25,10 +25,20 @@ ACF_ENUM_VALUE_ENUM OPT_RAM_INFERENCE::get_single_hier_ramstyle(CDB_SGATE_OPERAT
     return ACF_VALUE_AUTO;
 }
 
+ACF_ENUM_VALUE_ENUM OPT_RAM_INFERENCE::get_bank_ramstyle(CDB_SGATE_OPERATOR* mux) const {
+    const ACF_ENUM_VALUE_ENUM ramstyle = get_single_hier_ramstyle(mux);
+    return ramstyle == ACF_VALUE_AUTO ? get_ramstyle(mux, m_context.hierarchy) : ramstyle;
+}
+
+bool OPT_RAM_INFERENCE::is_bank_inference_enabled(CDB_SGATE_OPERATOR* mux) const {
+    RAM ram(mux, ACF_VALUE_AUTO);
+    ram.check_for_ram_assignments(m_context.hierarchy);
+    return is_inference_enabled(ram);
+}
+
 void OPT_RAM_INFERENCE::try_to_infer_from_mux(CDB_SGATE_OPERATOR* mux) {
     if (m_visited_muxes.contains(mux)) return;
-    ACF_ENUM_VALUE_ENUM ramstyle = get_single_hier_ramstyle(mux);
-    if (ramstyle == ACF_VALUE_AUTO) ramstyle = get_ramstyle(mux, m_context.hierarchy);
+    const ACF_ENUM_VALUE_ENUM ramstyle = get_bank_ramstyle(mux);
     if (ramstyle == ACF_VALUE_LOGIC) return;
 
     RAM ram(mux, ramstyle);
@@ -192,11 +202,12 @@ static const CDB_SGATE_ITERM* get_first_driven_select(CDB_SGATE_OPERATOR* mux) {
     return nullptr;
 }
 
-// A first slice without an output register takes the others whatever they have; one with it only its like.
+// A first slice without an output register takes the others whatever they have; one with it only its like. None takes
+// a slice for which the user wants something else.
 void OPT_RAM_INFERENCE::group_muxes_on(const CDB_SGATE_OTERM* select) {
-    std::map<std::pair<BANK_KEY, BANK_KEY>, MUXES*> groups;
+    std::map<std::tuple<ACF_ENUM_VALUE_ENUM, BANK_KEY, BANK_KEY>, MUXES*> groups;
     const auto join = [&](CDB_SGATE_OPERATOR* mux, const BANK_KEY& key, const BANK_KEY& output_key) {
-        MUXES*& group = groups[{key, output_key}];
+        MUXES*& group = groups[{get_bank_ramstyle(mux), key, output_key}];
         if (!group) group = &m_mux_groups.emplace_back();
         group->push_back(mux);
         m_group_of_mux[mux] = group;
@@ -204,7 +215,7 @@ void OPT_RAM_INFERENCE::group_muxes_on(const CDB_SGATE_OTERM* select) {
     for (unsigned i = 0; i < select->get_fanout_count(); ++i) {
         const CDB_SGATE_ITERM* load = select->get_fanout(i);
         CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(load->get_my_node());
-        if (!mux || load != get_first_driven_select(mux)) continue;
+        if (!mux || load != get_first_driven_select(mux) || !is_bank_inference_enabled(mux)) continue;
         const BANK_KEY key = get_bank_key(mux);
         if (key.empty()) continue;
         join(mux, key, {});

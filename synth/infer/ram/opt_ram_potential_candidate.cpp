@@ -133,7 +133,7 @@ void OPT_RAM_POTENTIAL_CANDIDATE::forget_port_b() {
 }
 
 void OPT_RAM_POTENTIAL_CANDIDATE::check_for_ram_assignments(CDB_SGATE_HIERARCHY* hierarchy) {
-    const HDB_INSTANCE_NAME* name = infer_get_option_name(get_ram_node(), hierarchy);
+    const HDB_INSTANCE_NAME* name = infer_get_memory_option_name(get_ram_node(), hierarchy);
     auto read = [name](ACF_VARIABLE_TYPE_ENUM option, bool& value) {
         value = infer_get_bool_option(name, option).value_or(value);
     };

@@ -44,9 +44,7 @@ void OPT_ROM_CANDIDATE::convert_to_megafunction() {
 }
 
 const char* OPT_ROM_CANDIDATE::get_ram_block_type_name() const {
-    const OPT_ROM_POTENTIAL_CANDIDATE& main = get_main();
-    return infer_get_ram_block_type_name(
-        main.has_mux() ? get_ram_type(get_ramstyle(main.get_mux(), m_hierarchy)) : main.get_ram_block_type());
+    return infer_get_ram_block_type_name(get_main().get_ram_block_type());
 }
 
 void OPT_ROM_CANDIDATE::do_conversion(const std::string& mif_filename) {

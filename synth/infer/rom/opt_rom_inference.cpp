@@ -81,8 +81,7 @@ private:
             return true;
         }
         if (!main.has_mux()) return opt_is_marked_as_ram(main.m_ram);
-        const ACF_ENUM_VALUE_ENUM style = get_ramstyle(main.get_mux(), m_context.hierarchy);
-        return style == ACF_VALUE_M20K || style == ACF_VALUE_MLAB;
+        return main.m_ramstyle == ACF_VALUE_M20K || main.m_ramstyle == ACF_VALUE_MLAB;
     }
 
     // The analysis is dear, so it waits for the first ROM that needs it.
@@ -157,12 +156,17 @@ OPT_ROM_SLICES OPT_ROM_INFERENCE::find_slices() const {
 
 void OPT_ROM_INFERENCE::process_multiplexer(CDB_SGATE_OPERATOR* mux, OPT_ROM_SLICES& slices) const {
     const bool has_name = *mux->get_name() || mux->get_instance_name();
-    if (!has_name || !mux->has_fanout() || !rtl_is_constant_data_mux(mux)) return;
-    if (get_ramstyle(mux, m_context.hierarchy) == ACF_VALUE_LOGIC) return;
-    if (!get_bool_acf_value(mux, ACF_ROM_INFERENCE, /*unset=*/true)) return;
-    find_rom_slice(mux, get_bool_acf_value(mux, ACF_ANY_ROM_SIZE, /*unset=*/false), slices);
-    // An inversion no longer hides the output register, whose style counts too.
-    if (get_ramstyle(mux, m_context.hierarchy) == ACF_VALUE_LOGIC) slices.pop_back();
+    if (!has_name || !mux->has_fanout() || !rtl_is_constant_data_mux(mux) || !is_allowed(mux)) return;
+    find_rom_slice(mux, slices);
+    // An inversion no longer hides the output register, whose options count too.
+    if (!is_allowed(mux)) return slices.pop_back();
+    slices.back()->m_ramstyle = get_ramstyle(mux, m_context.hierarchy);
+    slices.back()->m_skip_family_check = get_bool_acf_value(mux, ACF_ANY_ROM_SIZE, /*unset=*/false);
+}
+
+bool OPT_ROM_INFERENCE::is_allowed(CDB_SGATE_OPERATOR* mux) const {
+    return get_ramstyle(mux, m_context.hierarchy) != ACF_VALUE_LOGIC &&
+           get_bool_acf_value(mux, ACF_ROM_INFERENCE, /*unset=*/true);
 }
 
 void OPT_ROM_INFERENCE::process_synchronous_ram_sgate(CDB_SGATE_SYNCHRONOUS_RAM* ram,
@@ -178,9 +182,10 @@ void OPT_ROM_INFERENCE::process_synchronous_ram_sgate(CDB_SGATE_SYNCHRONOUS_RAM*
     }
 }
 
-bool OPT_ROM_INFERENCE::get_bool_acf_value(const CDB_SGATE_NODE* node, ACF_VARIABLE_TYPE_ENUM option,
+bool OPT_ROM_INFERENCE::get_bool_acf_value(CDB_SGATE_NODE* node, ACF_VARIABLE_TYPE_ENUM option,
                                            bool unset) const {
-    return infer_get_bool_option(infer_get_option_name(node, m_context.hierarchy), option).value_or(unset);
+    return infer_get_bool_option(infer_get_memory_option_name(node, m_context.hierarchy), option)
+        .value_or(unset);
 }
 
 // All ROMs are judged before the first is converted: timing knows the netlist as it was.

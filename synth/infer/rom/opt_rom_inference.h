@@ -36,8 +36,9 @@ private:
 
     OPT_ROM_SLICES find_slices() const;
     void process_multiplexer(CDB_SGATE_OPERATOR* mux, OPT_ROM_SLICES& slices) const;
+    bool is_allowed(CDB_SGATE_OPERATOR* mux) const;
     void process_synchronous_ram_sgate(CDB_SGATE_SYNCHRONOUS_RAM* ram, OPT_ROM_SLICES& slices) const;
-    bool get_bool_acf_value(const CDB_SGATE_NODE* node, ACF_VARIABLE_TYPE_ENUM option, bool unset) const;
+    bool get_bool_acf_value(CDB_SGATE_NODE* node, ACF_VARIABLE_TYPE_ENUM option, bool unset) const;
 
     void create_rom_blocks(OPT_ROM_SLICES slices);
     void create_rom_candidate(OPT_ROM_SLICES rom);

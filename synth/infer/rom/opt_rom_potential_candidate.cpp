@@ -27,7 +27,7 @@ CDB_SGATE_NODE* OPT_ROM_POTENTIAL_CANDIDATE::get_name_node() const {
 }
 
 int OPT_ROM_POTENTIAL_CANDIDATE::get_ram_block_type() const {
-    return has_mux() ? CDB_RAM_BLOCK_AUTO : m_ram->get_ram_block_type();
+    return has_mux() ? get_ram_type(m_ramstyle) : m_ram->get_ram_block_type();
 }
 
 void OPT_ROM_POTENTIAL_CANDIDATE::set_dff_q_from_oterm_and_data_out_signals(

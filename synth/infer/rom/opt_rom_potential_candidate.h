@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "host/common/acf.h"
 #include "synth/infer/ram_secondary_signals.h"
 
 // A slice: one data bit of what may become a ROM, with the registers around it that a memory block could take
@@ -17,7 +18,7 @@ public:
     bool has_mux() const { return m_mux != nullptr; }
     CDB_SGATE_OPERATOR* get_mux() const { return m_mux; }
     CDB_SGATE_NODE* get_name_node() const;  // the ROM is named after it
-    int get_ram_block_type() const;         // that the user gave a RAM gate; automatic for a multiplexer
+    int get_ram_block_type() const;         // that the user asked for
     int get_address_width() const { return m_address_width; }
     int get_depth() const { return 1 << m_address_width; }
 
@@ -31,7 +32,8 @@ public:
     CDB_SGATE_OPERATOR* const m_mux = nullptr;
     CDB_SGATE_SYNCHRONOUS_RAM* const m_ram = nullptr;
     const unsigned m_ram_bit = 0;
-    bool m_skip_family_check = false;  // the user wants a block whatever the size
+    ACF_ENUM_VALUE_ENUM m_ramstyle = ACF_VALUE_AUTO;  // of a multiplexer
+    bool m_skip_family_check = false;                 // the user wants a block whatever the size
 
     const int m_address_width;
     std::vector<CDB_SGATE_ITERM*> m_address_iterm_vec;        // selects or read address, bit 0 first

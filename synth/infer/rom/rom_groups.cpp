@@ -29,7 +29,7 @@ bool address_vec_is_subset(const ITERMS& set, const ITERMS& subset) {
 bool can_slices_be_merged(const SLICE& main, const SLICE& slice) {
     if (!main.has_mux() || !slice.has_mux()) return slice.m_ram == main.m_ram;
     return slice.m_address_reg_signals == main.m_address_reg_signals &&
-           slice.m_output_reg_signals == main.m_output_reg_signals &&
+           slice.m_output_reg_signals == main.m_output_reg_signals && slice.m_ramstyle == main.m_ramstyle &&
            slice.m_skip_family_check == main.m_skip_family_check &&
            address_vec_is_subset(main.m_address_iterm_vec, slice.m_address_iterm_vec) &&
            address_vec_is_subset(main.m_address_reg_d_iterm_vec, slice.m_address_reg_d_iterm_vec);
@@ -39,8 +39,8 @@ bool can_slices_be_merged(const SLICE& main, const SLICE& slice) {
 // select that fewest slices have, so that many ROMs with one address bit in common stay apart.
 class SLICE_KEYS {
 public:
-    using KEY =
-        std::tuple<INFER_SOURCE_KEY, const CDB_SGATE_NODE*, INFER_SIGNALS_KEY, INFER_SIGNALS_KEY, bool>;
+    using KEY = std::tuple<INFER_SOURCE_KEY, const CDB_SGATE_NODE*, INFER_SIGNALS_KEY, INFER_SIGNALS_KEY,
+                           ACF_ENUM_VALUE_ENUM, bool>;
 
     explicit SLICE_KEYS(const OPT_ROM_SLICES& slices) {
         for (const auto& slice : slices) {
@@ -66,9 +66,13 @@ public:
 
 private:
     static KEY get_key(const SLICE& slice, const CDB_SGATE_ITERM* select) {
-        if (!slice.has_mux()) return {INFER_SOURCE_KEY(), slice.m_ram, {}, {}, false};
-        return {INFER_SOURCE_KEY(select), nullptr, infer_get_key(slice.m_address_reg_signals),
-                infer_get_key(slice.m_output_reg_signals), slice.m_skip_family_check};
+        if (!slice.has_mux()) return {INFER_SOURCE_KEY(), slice.m_ram, {}, {}, ACF_VALUE_AUTO, false};
+        return {INFER_SOURCE_KEY(select),
+                nullptr,
+                infer_get_key(slice.m_address_reg_signals),
+                infer_get_key(slice.m_output_reg_signals),
+                slice.m_ramstyle,
+                slice.m_skip_family_check};
     }
 
     std::map<INFER_SOURCE_KEY, int> m_uses;

@@ -88,9 +88,8 @@ bool can_be_rom_dff(CDB_SGATE_NODE* node, RAM_SECONDARY_SIGNALS* signals, bool f
     return *signals == get_signals(node);
 }
 
-void find_rom_slice(CDB_SGATE_OPERATOR* mux, bool skip_family_check, OPT_ROM_SLICES& slices) {
+void find_rom_slice(CDB_SGATE_OPERATOR* mux, OPT_ROM_SLICES& slices) {
     SLICE& slice = *slices.emplace_back(std::make_unique<SLICE>(mux));
-    slice.m_skip_family_check = skip_family_check;
     find_address_registers(slice);
     find_output_register(slice);
 }

@@ -15,6 +15,6 @@ bool can_be_rom_dff(CDB_SGATE_NODE* node, RAM_SECONDARY_SIGNALS* signals, bool f
 
 // Both append to `slices`, and may edit the netlist without changing its function: an inversion behind the
 // multiplexer goes into its constants, the RAM gate's address register comes out.
-void find_rom_slice(CDB_SGATE_OPERATOR* mux, bool skip_family_check, OPT_ROM_SLICES& slices);
+void find_rom_slice(CDB_SGATE_OPERATOR* mux, OPT_ROM_SLICES& slices);
 void get_rom_data_from_ram_sgate(CDB_SGATE_SYNCHRONOUS_RAM* ram, bool skip_family_check,
                                  OPT_ROM_SLICES& slices);

@@ -15,7 +15,8 @@ class CHAIN_KEYS {
 public:
     // Which of the chains of one kind a key stands for.
     enum SCOPE { EVERY_CHAIN, OF_HIERARCHY, WITHOUT_NAME, MAY_CROSS };
-    using KEY = std::tuple<SCOPE, const HDB_INSTANCE_NAME*, int, int, bool, bool, INFER_SIGNALS_KEY>;
+    using KEY = std::tuple<SCOPE, const HDB_INSTANCE_NAME*, int, int, ACF_ENUM_VALUE_ENUM, bool, bool,
+                           INFER_SIGNALS_KEY>;
 
     explicit CHAIN_KEYS(bool merge_by_user_option) : m_merge_by_user_option(merge_by_user_option) {}
 
@@ -54,6 +55,7 @@ private:
                 scope == OF_HIERARCHY ? get_name(chain)->get_parent(0) : nullptr,
                 chain.get_tap_distance(),
                 chain.get_number_of_taps(),
+                chain.m_ramstyle,
                 chain.m_allow_any_size,
                 m_merge_by_user_option && chain.m_is_auto,
                 infer_get_key(shift_reg_get_controls(chain.get_first_dff()))};

@@ -79,7 +79,7 @@ TEST(RomCandidate, WithItsAddressRegistersWarnsOfItsPowerUp) {
         d.outputs("y", has_output_registers ? d.regs("q", data, {d.input("clk1"), d.input("show")}) : data);
         OPT_ROM_SLICES slices;
         for (GATE_SIGNAL bit : data) {
-            find_rom_slice(infer_as_wide_mux(bit.gate()), /*skip_family_check=*/false, slices);
+            find_rom_slice(infer_as_wide_mux(bit.gate()), slices);
             slices.back()->m_actual_address_iterm_vec = &slices.back()->m_address_reg_d_iterm_vec;
         }
         d.run.candidates.push_back(new OPT_ROM_CANDIDATE(std::move(slices), d.run.get_context(),

@@ -47,6 +47,15 @@ TEST(RomInference, TakesOnlyTablesThatMayAndCanGoIntoABlock) {
              d.run.set_option("t_q", ACF_RAMSTYLE, ACF_VALUE_LOGIC);
          },
          {}},
+        {"option off for the registers", 8, option("t_q", ACF_ROM_INFERENCE, false), {}},
+        {"option off for a register behind an inversion",
+         8,
+         [](auto& d, auto& q) {
+             sutil_not_gate_push(q[7].gate(), d.netlist());
+             d.run.set_option("t_q[7]", ACF_ROM_INFERENCE, false);
+         },
+         {"4 7"}},
+        {"a bit with a style of its own", 8, option("t_q[7]", ACF_RAMSTYLE, ACF_VALUE_MLAB), {"4 7", "4 1"}},
         {"family without ROMs", 8, [](auto& d, auto&) { d.run.family.infers_block_roms = false; }, {}},
         {"too small", 2, [](auto&, auto&) {}, {}},
         {"small, any size", 2, option("", ACF_ANY_ROM_SIZE, true), {"4 2"}},

@@ -397,6 +397,8 @@ TEST(ChainGroups, JoinChainsOfOneShapeAndOneWish) {
     d.run.set_option("any_size", ACF_ANY_SHIFT_REGISTER_SIZE, true);
     d.chain("always", {32, 32});
     d.run.set_option("always", ACF_SHIFT_REGISTER_INFERENCE, ACF_VALUE_ALWAYS);
+    d.chain("other_style", {32, 32});
+    d.run.set_option("other_style", ACF_RAMSTYLE, ACF_VALUE_M20K);
     d.chain("u|elsewhere", {32, 32});
     d.chain("late", {32, 32});
     d.chain("too_small", {63});
@@ -408,7 +410,7 @@ TEST(ChainGroups, JoinChainsOfOneShapeAndOneWish) {
     }
     EXPECT_THAT(found, ElementsAre("top|other_taps[0] 1", "top|a0[0] 6", "top|other_enable[0] 2",
                                    "top|other_clock[0] 2", "top|other_edge[0] 2", "top|any_size[0] 2",
-                                   "top|always[0] 2!", "top|u|elsewhere[0] 2"));
+                                   "top|always[0] 2!", "top|other_style[0] 2", "top|u|elsewhere[0] 2"));
 }
 
 // Chains of that length in the hierarchies u, v, u, v, w. All may cross hierarchies but those that are named.

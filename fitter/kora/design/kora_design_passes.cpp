@@ -5,6 +5,7 @@
 #include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_bbox.h"
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "host/common/cfg.h"
@@ -209,7 +210,7 @@ void KORA_DESIGN::merge_router_duplicates() {
 bool KORA_DESIGN::merge_ale_registers(CDB_ATOM_NODE* ff) {
     if (!ff || is_atom_dont_touch(ff, AMM_OP_MERGE_REGISTERS, true, nullptr)) return false;
     CDB_ATOM_NODE* partner = get_partner_ff(ff);
-    if (!partner) return false;
+    if (!partner || !kora_have_same_region(ff, partner)) return false;
     CDB_ATOM_OTERM* ff_out = single_oterm(ff);
     if (!ff_out || partner->get_number_of_fanin() != ff->get_number_of_fanin()) return false;
     CDB_ATOM_OTERM* partner_out = single_oterm(partner);

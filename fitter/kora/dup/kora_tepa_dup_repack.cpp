@@ -110,7 +110,7 @@ bool KORA_TEPA_DUP::can_remerge(CDB_ATOM_NODE* keeper, CDB_ATOM_NODE* other) con
     return other->get_id() > keeper->get_id() && kora_get_placement(other) == kora_get_placement(keeper) &&
            other->get_parent_netlist() == keeper->get_parent_netlist() &&
            m_design->get_partition_id(other) == m_design->get_partition_id(keeper) &&
-           ffs_are_equal(keeper, other) &&
+           kora_have_same_region(keeper, other) && ffs_are_equal(keeper, other) &&
            may_power_up_either_way(other) == may_power_up_either_way(keeper) &&
            !is_off_limits(other, m_settings.dont_duplicate_tepa_ffs || !KORA_DESIGN::is_tepa_reg(keeper)) &&
            may_merge(keeper) && may_merge(other);

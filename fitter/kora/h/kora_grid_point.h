@@ -20,6 +20,8 @@ std::optional<KORA_GRID_POINT> kora_get_placement(const CDB_ATOM_NODE* atom);
 std::optional<KORA_GRID_POINT> kora_get_grid_point(const CDB_ATOM_NODE* atom);
 
 bool kora_may_be_at(const CDB_ATOM_NODE* atom, KORA_GRID_POINT point);  // by its location constraints
+// They have the same constraints: only then may one atom do the work of both.
+bool kora_have_same_region(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b);
 // The nearest point at which it may be; this one when there is none.
 KORA_GRID_POINT kora_get_nearest_allowed(CDB_ATOM_NODE* atom, KORA_GRID_POINT point);
 

@@ -2,6 +2,7 @@
 
 #include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/resyn/kora_vars.h"
 #include "host/atoms/cdb_lutmask.h"
 
@@ -35,6 +36,7 @@ bool KORA_MERGE::is_valid(CDB_ATOM_NODE* consumer, CDB_ATOM_NODE* driver, CDB_AT
         return false;
     const KORA_DESIGN* design = KORA_DESIGN::Get();
     if (design->get_partition_id(consumer) != design->get_partition_id(driver)) return false;
+    if (!kora_have_same_region(consumer, driver)) return false;
     const CDB_ATOM_OTERM* output = KORA_DESIGN::single_comb_out(driver);
     if (!output || !KORA_DESIGN::single_comb_out(consumer)) return false;
     if (output->get_number_of_fanout(CDB_TRAVERSE::LOCAL) != 1) return false;

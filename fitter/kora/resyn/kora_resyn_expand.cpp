@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "fitter/kora/h/kora_design.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/h/kora_tdb_api.h"
@@ -43,7 +44,8 @@ bool KORA_RESYN::can_expand(const KORA_RESYN_VAR& var, int partition) const {
     // so by its first variable, which is the one that the proof replaces.
     if (std::ranges::count(m_expand_nodes, lut) != 0 || m_vars->find_var(lut) != &var) return false;
     const KORA_DESIGN* design = KORA_DESIGN::Get();
-    return design->get_partition_id(lut) == partition && design->lab_is_modifiable(lut) &&
+    return design->get_partition_id(lut) == partition && kora_have_same_region(lut, m_expand_nodes[0]) &&
+           design->lab_is_modifiable(lut) &&
            !is_node_driven_by_locally_routed_clock(lut) && contains_resynth_lut(lut) &&
            check_node_driven_by_clock(lut, /*show_refusal=*/true) &&
            (!m_area_mode || good_area_expand(var.oterm));

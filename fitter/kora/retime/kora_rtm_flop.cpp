@@ -3,6 +3,7 @@
 #include <boost/container/small_vector.hpp>
 #include <tuple>
 
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/retime/kora_rtm_context.h"
 #include "host/common/gen.h"
 #include "host/timing/tdc_time.h"
@@ -132,7 +133,8 @@ unsigned KORA_RTM_FLOP::GetDifferences(const KORA_RTM_FLOP& other, bool ignore_d
 bool KORA_RTM_FLOP::IsEqual(CDB_ATOM_NODE* ff, bool ignore_data) const {
     kora_require(m_is_valid && ff->is_ff(), "m_is_valid && ff->is_ff()");
     const unsigned differences = pins().GetDifferences(KORA_RTM_PINS(ff));
-    return (differences & ~(ignore_data ? PinBit(DATA) : 0)) == 0 && !IsDontTouch(ff);
+    return (differences & ~(ignore_data ? PinBit(DATA) : 0)) == 0 && kora_have_same_region(m_atom, ff) &&
+           !IsDontTouch(ff);
 }
 
 void KORA_RTM_FLOP::ComputeCostInt(const KORA_RTM_WNS& wns, bool update) {

@@ -2,6 +2,7 @@
 #include "fitter/kora/retime/kora_rtm_move.h"
 
 #include "fitter/kora/h/kora_convex_hull.h"
+#include "fitter/kora/h/kora_grid_point.h"
 #include "fitter/kora/retime/kora_rtm_rules.h"
 
 KORA_RTM_MOVE::KORA_RTM_MOVE(KORA_RTM_CONTEXT& context, KORA_RTM_REGISTRY& registry,
@@ -30,6 +31,7 @@ bool KORA_RTM_MOVE::AddFlop(CDB_ATOM_OTERM* out, KORA_RTM_FLOP* flop, KORA_RTM_F
     const KORA_RTM_SETTINGS& settings = m_context.settings;
     m_state.AddFlop(out, flop);
     if (!ref) ref = flop;
+    if (!kora_have_same_region(ref->m_atom, flop->m_atom)) return false;
     const unsigned differences = ref->GetDifferences(*flop, /*ignore_data=*/m_state.forward());
     if (differences != 0 && settings.disable_demux) return false;
     m_demux_mask |= differences;

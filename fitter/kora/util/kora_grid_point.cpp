@@ -24,6 +24,12 @@ bool kora_may_be_at(const CDB_ATOM_NODE* atom, KORA_GRID_POINT point) {
     return KORA_DESIGN::Get()->m_fitcc_design->may_be_at(int(atom->get_id()), point.x, point.y);
 }
 
+bool kora_have_same_region(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
+    const FITCC_DESIGN& constraints = *KORA_DESIGN::Get()->m_fitcc_design;
+    return constraints.get_atom_location_constraint(int(a->get_id())) ==
+           constraints.get_atom_location_constraint(int(b->get_id()));
+}
+
 KORA_GRID_POINT kora_get_nearest_allowed(CDB_ATOM_NODE* atom, KORA_GRID_POINT point) {
     KORA_GRID_POINT low, high;
     if (!KORA_DESIGN::Get()->get_atom_location_constraint(atom, &low.x, &low.y, &high.x, &high.y))

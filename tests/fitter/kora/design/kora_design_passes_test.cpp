@@ -257,7 +257,7 @@ TEST(KORA_DESIGN_PASSES, copies_of_registers_that_the_router_made_are_merged) {
          false},
     };
     for (const auto& row : rows) {
-        for (const std::string obstacle : {"none", "a locked copy", "an original not to be merged"}) {
+        for (const std::string obstacle : {"none", "a locked copy", "a copy in a region", "an original not to be merged"}) {
             SCOPED_TRACE(std::string("difference: ") + row.difference + ", obstacle: " + obstacle);
             ATOM_DESIGN d;
             const ATOM_SIGNAL clk = d.clock("clk", 1000), x = d.input("x"), y = d.input("y");
@@ -272,6 +272,7 @@ TEST(KORA_DESIGN_PASSES, copies_of_registers_that_the_router_made_are_merged) {
             d.put(original, 3, 4, 10);
             d.put(copy, 3, 4, 11);
             if (obstacle == "a locked copy") d.lock(copy);
+            if (obstacle == "a copy in a region") d.confine({copy}, 1, 1, 9, 9);
             d.begin_stage(KORA_POST_QUENCH);
             if (obstacle == "an original not to be merged")
                 FITCC_ENV::s_env->get_atom_mod_drc()->forbid(original, AMM_OP_MERGE_REGISTERS, 1);

@@ -356,6 +356,7 @@ TEST_F(TepaDup, MergesOnlyEqualRegistersAtOnePoint) {
              begin();
              KORA_DESIGN::Get()->set_partition_id(twin, 7);
          }},
+        {"another region", false, [&] { d->confine({twin}, 9, 9, 22, 22); }},
     };
     for (const char* taint : {"off", "on"}) {
         set("kora_use_tdc_taint", taint);

@@ -102,6 +102,9 @@ TEST_F(KORA_MERGE_TEST, refusals_change_nothing) {
     CDB_ATOM_NODE* foreign = lut("!A", {x[0]});
     add("another partition", foreign, {x[1]});
     add_partition(foreign);
+    CDB_ATOM_NODE* confined = lut("!A", {x[0]});
+    add("another region", confined, {x[1]});
+    d.confine({confined}, 1, 1, 9, 9);
     cases.push_back({"not its driver", cases[0].consumer, foreign});
     begin();
     foreign->set_partition_id(1);

@@ -269,6 +269,7 @@ const OBSTACLE OBSTACLES[] = {
          KHD_ROOT::get()->get_partition_model("")->add_partition(lut->get_instance_name(), false);
      },
      [](ATOM_DESIGN&, CDB_ATOM_NODE* lut) { lut->set_partition_id(1); }, 1, 1},
+    {"own_region", [](ATOM_DESIGN& d, CDB_ATOM_NODE* lut) { d.confine({lut}, 1, 1, 9, 9); }, {}, 1, 1},
 };
 
 class KORA_RES_OBSTACLE : public KORA_RES_TEST, public testing::WithParamInterface<OBSTACLE> {

@@ -166,6 +166,14 @@ TEST(Moves, MakeJustTheAtomsThatTheyNeed) {
              return d.before("A & B", {{d.clk, OPEN, d.e}});
          },
          3, 0, 0},
+        {"nor one of another region", BACKWARD,
+         [](SCENE& d) {
+             CDB_ATOM_NODE* there = d.reg("there", d.a, {d.clk});
+             d.output("z", there);
+             d.confine({there}, 1, 1, 3, 3);
+             return d.before("A & B", {{d.clk}});
+         },
+         3, 0, 0},
         {"nor one of the clock's other edge", BACKWARD,
          [](SCENE& d) {
              d.output("z", d.reg("there", d.a, {!d.clk}));
@@ -240,6 +248,12 @@ TEST(Moves, SayWhyTheyAreRefusedAndLeaveNoTrace) {
          [](SCENE& d) {
              CDB_ATOM_NODE* cell = d.behind("A | !B", {d.clk}, {d.clk});
              d.connect(d.find("ra"), DB_DATAIN, cell);
+             return cell;
+         }},
+        {"Flops at fanin are not compatible.", FORWARD,  // one would leave its region
+         [](SCENE& d) {
+             CDB_ATOM_NODE* cell = d.behind("A & B", {d.clk}, {d.clk});
+             d.confine({d.find("rb")}, 1, 1, 3, 3);
              return cell;
          }},
         {"LUT is not retimeable.", FORWARD,

@@ -18,8 +18,9 @@ bool passes_signals(const CDB_ATOM_NODE* atom) {
     return !atom->is_ff() && !atom->is_ram() && !atom->is_pin();
 }
 
-// The input of a table that has no other, else null.
-const CDB_ATOM_ITERM* get_only_input(const CDB_ATOM_NODE* atom) {
+}  // namespace
+
+const CDB_ATOM_ITERM* fitcc_get_only_input(const CDB_ATOM_NODE* atom) {
     if (!atom->is_lcell_comb() || !atom->get_output_term_by_type(DB_COMB_OUT)) return nullptr;
     const CDB_ATOM_ITERM* only = nullptr;
     for (const CDB_ATOM_ITERM* input : atom->iterms()) {
@@ -30,11 +31,9 @@ const CDB_ATOM_ITERM* get_only_input(const CDB_ATOM_NODE* atom) {
     return only;
 }
 
-}  // namespace
-
 const CDB_ATOM_OTERM* fitcc_get_signal(const CDB_ATOM_ITERM* input) {
     const CDB_ATOM_OTERM* source = input->get_source(CDB_TRAVERSE::FLAT);
-    const CDB_ATOM_ITERM* inverted = source ? get_only_input(source->get_my_node()) : nullptr;
+    const CDB_ATOM_ITERM* inverted = source ? fitcc_get_only_input(source->get_my_node()) : nullptr;
     return inverted ? inverted->get_source(CDB_TRAVERSE::FLAT) : source;
 }
 

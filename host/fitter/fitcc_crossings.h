@@ -55,5 +55,8 @@ private:
     std::vector<const CDB_ATOM_NODE*> m_news;                    // their neighbours are still to be told
 };
 
+// The input of a table that has no other, such as an inverter; else null.
+const CDB_ATOM_ITERM* fitcc_get_only_input(const CDB_ATOM_NODE* atom);
+
 // What drives an input, seen through a table that only inverts it; null when nothing does.
 const CDB_ATOM_OTERM* fitcc_get_signal(const CDB_ATOM_ITERM* input);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/fitter/fitcc_crossings.h"
 #include "host/fitter/fitcc_env.h"
 
 namespace {
@@ -15,24 +16,9 @@ constexpr e_AMM_ATOM_MOD_OPS GUARDED_OPS[] = {AMM_OP_RETIME, AMM_OP_MERGE_REGIST
 
 constexpr DB_INPUT_PORT_TYPE DATA_PORTS[] = {DB_DATAIN, DB_SDATA};
 
-// The input of a table that has no other, else null. An inverter counts as a wire, since a register can't invert
-// its data.
-const CDB_ATOM_ITERM* get_only_input(const CDB_ATOM_NODE* atom) {
-    if (!atom->is_lcell_comb() || !atom->get_output_term_by_type(DB_COMB_OUT)) return nullptr;
-    const CDB_ATOM_ITERM* only = nullptr;
-    for (const CDB_ATOM_ITERM* input : atom->iterms()) {
-        if (!input->is_connected()) continue;
-        if (only) return nullptr;
-        only = input;
-    }
-    return only;
-}
-
 const CDB_ATOM_OTERM* get_source(const CDB_ATOM_NODE* ff, DB_INPUT_PORT_TYPE port) {
     const CDB_ATOM_ITERM* input = ff->get_input_term_by_type(port);
-    const CDB_ATOM_OTERM* source = input ? input->get_source(CDB_TRAVERSE::FLAT) : nullptr;
-    const CDB_ATOM_ITERM* inverted = source ? get_only_input(source->get_my_node()) : nullptr;
-    return inverted ? inverted->get_source(CDB_TRAVERSE::FLAT) : source;
+    return input ? fitcc_get_signal(input) : nullptr;
 }
 
 bool have_one_clock(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
@@ -45,12 +31,35 @@ bool ends_reset(const CDB_ATOM_NODE* ff) {
     return data && data->is_vcc_or_gnd() && get_source(ff, DB_ACLR);
 }
 
+// Is there such a load, straight or behind an inverter?
+template <typename TEST>
+bool has_load(const CDB_ATOM_OTERM* signal, const TEST& is_it) {
+    return std::ranges::any_of(signal->fanout(CDB_TRAVERSE::FLAT), [&](const CDB_ATOM_ITERM* load) {
+        if (!fitcc_get_only_input(load->get_my_node())) return is_it(load);
+        const CDB_ATOM_OTERM* inverse = load->get_my_node()->get_output_term_by_type(DB_COMB_OUT);
+        return std::ranges::any_of(inverse->fanout(CDB_TRAVERSE::FLAT), is_it);
+    });
+}
+
+bool is_register_data(const CDB_ATOM_ITERM* load) {
+    return load->get_my_node()->is_ff() && std::ranges::count(DATA_PORTS, load->get_port_type());
+}
+
+// Several registers of one clock that take a pin's data would disagree about it if it came at any time.
+bool is_alone_at_pin(const CDB_ATOM_NODE* ff, const CDB_ATOM_OTERM* pin) {
+    return !has_load(pin, [ff](const CDB_ATOM_ITERM* load) {
+        return is_register_data(load) && load->get_my_node() != ff && have_one_clock(load->get_my_node(), ff);
+    });
+}
+
 bool is_first_stage(const CDB_ATOM_NODE* ff) {
     if (ends_reset(ff)) return true;
     return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
         const CDB_ATOM_OTERM* source = get_source(ff, port);
         const CDB_ATOM_NODE* driver = source ? source->get_my_node() : nullptr;
-        return driver && (driver->is_pin() || (driver->is_ff() && !have_one_clock(driver, ff)));
+        if (!driver) return false;
+        return driver->is_pin() ? is_alone_at_pin(ff, source)
+                                : driver->is_ff() && !have_one_clock(driver, ff);
     });
 }
 
@@ -64,18 +73,10 @@ bool is_second_stage(const CDB_ATOM_NODE* ff) {
 
 // Does it feed an output pin, or the data of a register of another clock?
 bool leaves_its_clock(const CDB_ATOM_NODE* ff) {
-    const auto is_outside = [ff](const CDB_ATOM_ITERM* load) {
+    return has_load(ff->get_own_oterm(), [ff](const CDB_ATOM_ITERM* load) {
         const CDB_ATOM_NODE* reader = load->get_my_node();
-        return reader->is_pin() ||
-               (reader->is_ff() && std::ranges::count(DATA_PORTS, load->get_port_type()) &&
-                !have_one_clock(reader, ff));
-    };
-    const auto leads_outside = [&](const CDB_ATOM_ITERM* load) {
-        if (!get_only_input(load->get_my_node())) return is_outside(load);
-        const CDB_ATOM_OTERM* inverse = load->get_my_node()->get_output_term_by_type(DB_COMB_OUT);
-        return std::ranges::any_of(inverse->fanout(CDB_TRAVERSE::FLAT), is_outside);
-    };
-    return std::ranges::any_of(ff->get_own_oterm()->fanout(CDB_TRAVERSE::FLAT), leads_outside);
+        return reader->is_pin() || (is_register_data(load) && !have_one_clock(reader, ff));
+    });
 }
 
 }  // namespace

@@ -110,10 +110,11 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         return d.lut(signal.atom()->get_string_hpath() + "_inverter", "!A", {signal});
     };
 
-    const ATOM_BUS from_pin = d.reg_chain("from_pin", a, 3, {clk});
-    const ATOM_SIGNAL forked = d.reg("forked", a, {clk});
+    const ATOM_BUS from_pin = d.reg_chain("from_pin", d.input("p"), 3, {clk});
+    const ATOM_SIGNAL forked = d.reg("forked", d.input("q"), {clk});
     const ATOM_BUS branches = d.regs("branch", {forked, forked}, {clk});
-    const ATOM_SIGNAL loaded = d.reg("loaded", logic, {.clock = clk, .sync_load = logic, .sync_data = a});
+    const ATOM_SIGNAL loaded =
+        d.reg("loaded", logic, {.clock = clk, .sync_load = logic, .sync_data = d.input("r")});
     const ATOM_SIGNAL source = d.reg("source", logic, {clk});
     const ATOM_BUS from_clock = d.reg_chain("from_clock", source, 3, {other_clk});
     const ATOM_SIGNAL to_pin = d.reg("to_pin", logic, {clk});
@@ -121,15 +122,19 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL plain = d.reg("plain", logic, {.clock = clk, .enable = a});
     const ATOM_SIGNAL falling = d.reg("falling", plain, {!clk});
 
-    const ATOM_BUS from_inverter = d.reg_chain("from_inverter", invert(a), 3, {clk});
+    const ATOM_BUS from_inverter = d.reg_chain("from_inverter", invert(d.input("s")), 3, {clk});
     const ATOM_SIGNAL inverted_source = d.reg("inverted_source", logic, {clk});
     const ATOM_SIGNAL from_inverted = d.reg("from_inverted", invert(inverted_source), {other_clk});
+
+    // A word that is written to several places, and a pin that each clock samples once.
+    const ATOM_BUS word = d.regs("word", {a, invert(a)}, {clk});
+    const ATOM_SIGNAL own_sample = d.reg("own_sample", a, {other_clk});
 
     const ATOM_BUS reset = d.reg_chain("reset", ATOM_SIGNAL::vcc(), 3, {.clock = clk, .clear = a});
     const ATOM_SIGNAL constant = d.reg("constant", ATOM_SIGNAL::vcc(), {clk});
 
     d.enter("box");
-    const ATOM_BUS inner = d.reg_chain("inner", a, 2, {clk});
+    const ATOM_BUS inner = d.reg_chain("inner", d.input("t"), 2, {clk});
     const ATOM_SIGNAL inner_source = d.reg("source", logic, {clk});
     const ATOM_SIGNAL inner_to_pin = d.reg("to_pin", logic, {clk});
     d.leave();
@@ -157,6 +162,9 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {from_inverter[2], FREE},
         {inverted_source, MAY_BE_COPIED},
         {from_inverted, STAGE},
+        {word[0], FREE},
+        {word[1], FREE},
+        {own_sample, STAGE},
         {reset[0], STAGE},
         {reset[1], STAGE},
         {reset[2], FREE},

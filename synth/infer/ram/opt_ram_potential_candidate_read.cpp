@@ -123,8 +123,10 @@ bool OPT_RAM_POTENTIAL_CANDIDATE::has_same_read_write_clocks() const {
 bool OPT_RAM_POTENTIAL_CANDIDATE::can_use_read_enable(const RTL_FAMILY_INFO& family) const {
     static const bool roms_may = cfg_is_on("infer_allow_rom_read_enable", true);
     if (!family.can_use_read_enable() || (m_is_rom && !roms_may)) return false;
-    if (is_mixed_width() || is_mixed_width_tdp() || has_byte_enable()) return false;
-    if (get_data_out_signals(PORT_A).clear_iterm || get_data_out_signals(PORT_B).clear_iterm) return false;
+    const bool has_clear =
+        get_data_out_signals(PORT_A).clear_iterm || get_data_out_signals(PORT_B).clear_iterm;
+    // Only a true dual port can't: of any other RAM the clear is emulated outside the block.
+    if (m_is_true_dual_port && (has_clear || has_byte_enable() || is_mixed_width_tdp())) return false;
     return (get_read_enable(PORT_A) || get_read_enable(PORT_B)) && has_same_read_write_clocks();
 }
 

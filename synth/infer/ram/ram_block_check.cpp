@@ -150,6 +150,9 @@ bool RAM_BLOCK_CHECK::check_orvsyncram() {
     m_ram.m_is_single_port = m_ram.can_orvsyncram_be_single_port(m_family);
     if (m_ram.m_is_single_port) m_ram.trace("RAM is in single port mode");
     m_ram.m_is_dual_clock = is_dual_clock();
+    if (m_ram.m_is_dual_clock && does_every_read_meet_a_write()) {
+        return m_ram.refuse(RTL_UNINFERRED_RAM_READ_DURING_WRITE, "Every read meets a write");
+    }
     m_ram.m_pass_through_needed = is_bypass_logic_needed();
     m_ram.m_read_enable_as_address_ce = can_use_read_enable();
     if (m_ram.m_read_enable_as_address_ce) m_ram.trace("RAM using read enable");
@@ -203,6 +206,17 @@ bool RAM_BLOCK_CHECK::is_dual_clock() const {
     const RAM_SECONDARY_SIGNALS& read = m_read.address.dff_signals;
     if (!rtl_iterms_have_same_source(read.clock_iterm, m_write.we_signals.clock_iterm)) return true;
     return read.clock_enable_iterm && !can_use_read_enable();
+}
+
+// A block with two clock inputs promises nothing for a word that is being written: here for none at all.
+bool RAM_BLOCK_CHECK::does_every_read_meet_a_write() const {
+    const RAM_SECONDARY_SIGNALS& read = m_read.address.dff_signals;
+    const bool is_written_at_each_read =
+        m_write.we_iterm->is_vcc() || rtl_iterms_have_same_source(read.clock_enable_iterm, m_write.we_iterm);
+    return m_ram.get_read_during_write_behavior() != CDB_RAM_READ_DONT_CARE && is_written_at_each_read &&
+           rtl_iterms_have_same_source(read.clock_iterm, m_write.we_signals.clock_iterm) &&
+           rtl_iterm_vectors_have_same_source(m_read.address.dff_d_iterm_vec,
+                                              m_write.address.dff_d_iterm_vec);
 }
 
 // A block's read register samples before the write; the gate may show what is written.

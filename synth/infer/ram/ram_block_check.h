@@ -39,6 +39,7 @@ private:
     bool can_aclear_be_emulated() const;
     bool can_use_read_enable() const;
     bool is_dual_clock() const;
+    bool does_every_read_meet_a_write() const;
     bool is_bypass_logic_needed() const;
     void set_comp_signals();
 

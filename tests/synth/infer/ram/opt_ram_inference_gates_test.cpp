@@ -34,6 +34,14 @@ CHANGE connects(const char* reg, CDB_SGATE_DFF::POSITION position, const char* s
         GATE_DESIGN::connect(find_gate(d, reg), position, find_gate(d, source));
     };
 }
+void read_only_while_writing(RAM_DESIGN& d, GATE*) {
+    for (int bit = 0; bit < 4; ++bit)
+        GATE_DESIGN::connect(find_gate(d, "out_a[" + std::to_string(bit) + "]"), CDB_SGATE_DFF::ENABLE,
+                             find_gate(d, "we_a"));
+}
+void write_always(RAM_DESIGN&, GATE* gate) {
+    gate->get_iterm_by_type(DB_PORT_A_WRITE_ENABLE, 0)->set_vcc();
+}
 void clear_contents(RAM_DESIGN& d, GATE* gate) {
     gate->set_clear_mode(RAM_CONTENTS_HAVE_CLEAR);
     d.input("wipe").connect(gate->get_iterm_by_type(DB_PORT_A_WRITE_CLEAR, 0));
@@ -114,6 +122,12 @@ const CASE REFUSED[] = {
      "276008",
      {.a = {.address = ENABLED, .address_in_gate = true, .output = PLAIN}},
      OLDER},
+    {"ReadOnlyWhileWriting",
+     "276009",
+     {.a = {.reads_at = 0, .output = ENABLED}},
+     OLDER,
+     read_only_while_writing},
+    {"AlwaysWrittenWhereRead", "276009", {.a = {.reads_at = 0, .output = ENABLED}}, OLDER, write_always},
     {"TwoPortsCleared", "276008", two_ports(behaving(NEW), {.output = CLEARED})},
     {"TwoPortsOneRegistered", "276007", two_ports(behaving(NEW), {})},
     {"TwoPortsOldData", "276009", two_ports(behaving(OLD))},

@@ -105,6 +105,9 @@ TEST(RamParameters, FollowFromTheDesign) {
          "MIXED_PORTS=OLD_DATA"},  // of the bytes that are not written
         {{.a = {.output = {.exist = true, .enable = 0}}},
          "OLD_DATA RDCONTROL_REG_B=CLOCK0 wren_a=we_a data_a=d_a[0] rden_b=en0"},
+        {{.width = 16, .a = {.byte_enables = 2, .output = {.exist = true, .enable = 0, .clear = true}}},
+         "rden_b=en0 byteena_a=be_a[0]"},
+        {{.a = {.read_wider = 1, .output = {.exist = true, .enable = 0}}}, "rden_b=en0"},
         {{.a = {.address = {.exist = true, .enable = 0}}}, "addressstall_b=!en0"},
         {{.a = {.address = PLAIN, .output = PLAIN}, .behavior = {{{ANY}}}}, "OUTDATA_REG_B=CLOCK0"},
         {{.a = {.read_wider = 1, .output = PLAIN}, .contents_wider = 0}, ".mif INIT_FILE_LAYOUT=port_b"},

@@ -169,7 +169,7 @@ bool RAM_BLOCK_CHECK::check_orvsyncram() {
     if (m_ram.is_mixed_width() &&
         !are_ram_widths_legal(m_read.geometry, m_write.geometry, m_ram.has_byte_enable()))
         return false;
-    return has_outputs() && is_new_data_with_nbe_read_legal();
+    return has_outputs() && is_new_data_with_nbe_read_legal() && is_change_allowed();
 }
 
 bool RAM_BLOCK_CHECK::choose_read_register(bool has_legal_clock_enable) {

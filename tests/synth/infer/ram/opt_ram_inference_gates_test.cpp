@@ -101,6 +101,7 @@ const CASE REFUSED[] = {
      {.a = {.output = ON_CLOCK_1}, .block_type = MLAB},
      MODERN,
      option(ACF_STRICT_RAM_RECOGNITION, 1)},
+    {"StrictInABlock", "", {.a = {.output = ON_CLOCK_1}}, MODERN, option(ACF_STRICT_RAM_RECOGNITION, 1)},
     {"NoReadRegister", "276007", {}},
     {"OutputStartsAtOne", "276007", SIMPLE, MODERN, powers_up_to_one("out_a[1]")},
     {"AddressStartsAtOne", "276007", {.a = {.address = PLAIN}}, MODERN, powers_up_to_one("address_a[1]")},

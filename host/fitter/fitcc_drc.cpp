@@ -53,13 +53,10 @@ bool is_alone_at_pin(const CDB_ATOM_NODE* ff, const CDB_ATOM_OTERM* pin) {
 }
 
 bool is_first_stage(const CDB_ATOM_NODE* ff) {
-    if (ends_reset(ff)) return true;
+    if (ends_reset(ff) || FITCC_ENV::s_env->get_crossings()->hears_other_clock(ff)) return true;
     return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
         const CDB_ATOM_OTERM* source = get_source(ff, port);
-        const CDB_ATOM_NODE* driver = source ? source->get_my_node() : nullptr;
-        if (!driver) return false;
-        return driver->is_pin() ? is_alone_at_pin(ff, source)
-                                : driver->is_ff() && !have_one_clock(driver, ff);
+        return source && source->get_my_node()->is_pin() && is_alone_at_pin(ff, source);
     });
 }
 
@@ -71,12 +68,9 @@ bool is_second_stage(const CDB_ATOM_NODE* ff) {
     });
 }
 
-// Does it feed an output pin, or the data of a register of another clock?
-bool leaves_its_clock(const CDB_ATOM_NODE* ff) {
-    return has_load(ff->get_own_oterm(), [ff](const CDB_ATOM_ITERM* load) {
-        const CDB_ATOM_NODE* reader = load->get_my_node();
-        return reader->is_pin() || (is_register_data(load) && !have_one_clock(reader, ff));
-    });
+bool drives_pin(const CDB_ATOM_NODE* ff) {
+    return has_load(ff->get_own_oterm(),
+                    [](const CDB_ATOM_ITERM* load) { return load->get_my_node()->is_pin(); });
 }
 
 }  // namespace
@@ -111,7 +105,9 @@ bool FITCC_ATOM_MOD_DRC::is_guarded_stage(const CDB_ATOM_NODE* atom) const {
 }
 
 bool FITCC_ATOM_MOD_DRC::is_guarded(const CDB_ATOM_NODE* atom) const {
-    return is_guarded_stage(atom) || (m_is_guarding && atom->is_ff() && leaves_its_clock(atom));
+    if (!m_is_guarding || !atom->is_ff()) return false;
+    return is_guarded_stage(atom) || drives_pin(atom) ||
+           FITCC_ENV::s_env->get_crossings()->is_heard_by_other_clock(atom);
 }
 
 bool FITCC_ATOM_DUP_UTIL::can_duplicate(CDB_ATOM_NODE* atom, DB_OUTPUT_PORT_TYPE port) {

@@ -22,12 +22,12 @@ enum e_AMM_ATOM_MOD_OPS {
 //
 // Guarded registers may be moved, but not retimed, merged or put into a block: the hardware could fail while every
 // simulation agrees. They are
-// - the stages of a synchroniser: a register that takes its data straight from a register of another clock, or alone
-//   among those of its clock from an input pin, or that ends a reset, with constant data and an asynchronous clear;
-//   and the only load of such a one if that is a register too. These may not be copied either;
-// - the register on the other clock, and any that drives an output pin straight.
-// "Straight" includes the way through boxes and through an inverter. Each answer is found anew in the netlist, so
-// that edits can't make one wrong.
+// - those that hear another clock, straight or through tables (FITCC_CROSSINGS), or that take their data straight
+//   from an input pin, alone among the registers of their clock, or that end a reset, with constant data and an
+//   asynchronous clear. These are the first stages of synchronisers: neither they nor their only load, if that is a
+//   register too, may be copied either;
+// - those that another clock hears, and any that drives an output pin straight.
+// For pins "straight" includes the way through boxes and through an inverter.
 class FITCC_ATOM_MOD_DRC {
 public:
     // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at

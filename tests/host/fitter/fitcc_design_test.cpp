@@ -126,6 +126,10 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL inverted_source = d.reg("inverted_source", logic, {clk});
     const ATOM_SIGNAL from_inverted = d.reg("from_inverted", invert(inverted_source), {other_clk});
 
+    const ATOM_SIGNAL far_source = d.reg("far_source", logic, {clk});
+    const ATOM_SIGNAL behind_logic =
+        d.reg("behind_logic", d.lut("choice", "A & B", {far_source, from_clock[2]}), {other_clk});
+
     // A word that is written to several places, and a pin that each clock samples once.
     const ATOM_BUS word = d.regs("word", {a, invert(a)}, {clk});
     const ATOM_SIGNAL own_sample = d.reg("own_sample", a, {other_clk});
@@ -162,6 +166,8 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {from_inverter[2], FREE},
         {inverted_source, MAY_BE_COPIED},
         {from_inverted, STAGE},
+        {far_source, MAY_BE_COPIED},
+        {behind_logic, STAGE},
         {word[0], FREE},
         {word[1], FREE},
         {own_sample, STAGE},

@@ -54,10 +54,9 @@ void OPT_ROM_CANDIDATE::do_conversion(const std::string& mif_filename) {
     INFER_MEGAFUNCTION instance(context, main.get_name_node(),
                                 infer_get_sync_ram_component_type(m_family_info));
     const std::string name = instance.get_message_name();
-    // Until its first read the block shows 0. The logic showed word 0, or what its output registers start at.
-    if (!main.moved_output_registers() || rom_takes_in_power_up_one(m_rom_slice_vec)) {
+    // Until its first read the block shows 0. So did output registers; without them the logic showed word 0.
+    if (!main.moved_output_registers())
         infer_post(MSG_INFER::W::ROM_FUNCTIONALITY_CHANGE_ORVSYNCRAM(name), instance.get());
-    }
 
     instance.set("OPERATION_MODE", "ROM");
     instance.set("WIDTH_A", get_data_width());

@@ -9,7 +9,6 @@
 #include "synth/infer/infer_msgs.h"
 #include "synth/infer/infer_ram_contents.h"
 #include "synth/infer/infer_report.h"
-#include "synth/infer/infer_utility.h"
 #include "synth/infer/rom/rom_groups.h"
 
 namespace {
@@ -85,17 +84,6 @@ bool rom_has_output_registers_in_netlist(const OPT_ROM_SLICES& rom) {
         rom, [](const auto& slice) { return is_live_register(slice->m_output_reg_q_oterm->get_my_node()); });
 }
 
-bool rom_takes_in_power_up_one(const OPT_ROM_SLICES& rom) {
-    const SLICE& main = *rom[0];
-    const auto starts_at_one = [](const auto* terminal) {
-        return infer_is_power_up_one(terminal->get_my_node());
-    };
-    return (takes_address_registers(main) &&
-            std::ranges::any_of(main.m_address_reg_d_iterm_vec, starts_at_one)) ||
-           (takes_output_registers(main) &&
-            std::ranges::any_of(rom, starts_at_one, &SLICE::m_output_reg_q_oterm));
-}
-
 std::optional<std::string> create_mif_file(const OPT_ROM_SLICES& rom, const INFER_CONTEXT& context,
                                            int& file_count) {
     const SLICE& main = *rom[0];
@@ -141,8 +129,6 @@ void create_lpm_rom(OPT_ROM_SLICES& rom, const INFER_CONTEXT& context, int& mif_
     const SLICE& main = *rom[0];
     INFER_MEGAFUNCTION instance(context, main.get_name_node(), CDB_SGATE_COMPONENT_LPM_ROM);
     const std::string name = instance.get_message_name();
-    if (rom_takes_in_power_up_one(rom))
-        infer_post(MSG_INFER::W::ROM_FUNCTIONALITY_CHANGE_ORVSYNCRAM(name), instance.get());
     instance.set("LPM_WIDTH", rom.size());
     instance.set("LPM_WIDTHAD", main.get_address_width());
     instance.set("LPM_NUMWORDS", main.get_depth());

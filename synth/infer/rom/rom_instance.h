@@ -12,9 +12,6 @@
 bool rom_has_address_registers_in_netlist(const OPT_ROM_SLICES& rom);
 bool rom_has_output_registers_in_netlist(const OPT_ROM_SLICES& rom);
 
-// The block, which shows 0 at first, takes in a register that powers up to 1. The user has to be warned.
-bool rom_takes_in_power_up_one(const OPT_ROM_SLICES& rom);
-
 // The name of the file with the ROM's contents: that of its RAM gate, or a new one, relative to the project,
 // whose number `file_count` gives up. None, after an error to the user, when the file can't be written.
 std::optional<std::string> create_mif_file(const OPT_ROM_SLICES& rom, const INFER_CONTEXT& context,

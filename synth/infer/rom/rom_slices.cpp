@@ -53,7 +53,7 @@ void find_output_register(SLICE& slice) {
 bool check_ram_outputs_for_registers(const CDB_SGATE_SYNCHRONOUS_RAM* ram, RAM_SECONDARY_SIGNALS* signals) {
     for (unsigned bit = 0; bit < ram->get_read_data_width(); ++bit) {
         CDB_SGATE_NODE* dff = get_output_register(ram->get_oterm_by_type(DB_PORT_A_DATA_OUT, bit));
-        if (!can_be_rom_dff(dff, signals, /*first=*/bit == 0) || infer_is_power_up_one(dff)) return false;
+        if (!can_be_rom_dff(dff, signals, /*first=*/bit == 0)) return false;
     }
     return true;
 }
@@ -80,7 +80,8 @@ std::vector<CDB_SGATE_OTERM*> rom_extract_address_registers(CDB_SGATE_SYNCHRONOU
 }
 
 bool can_be_rom_dff(CDB_SGATE_NODE* node, RAM_SECONDARY_SIGNALS* signals, bool first) {
-    if (!opt_dff_can_be_used_to_infer(node) || !is_inactive(node->get_iterm(CDB_SGATE_DFF::CLEAR_2)) ||
+    if (!opt_dff_can_be_used_to_infer(node) || infer_is_power_up_one(node) ||
+        !is_inactive(node->get_iterm(CDB_SGATE_DFF::CLEAR_2)) ||
         !is_inactive(node->get_iterm(CDB_SGATE_DFF::RESERVED_6))) {
         return false;
     }

@@ -28,25 +28,6 @@ TEST(RomCandidate, CountsBitsOnlyAndAQuarterOfThemAsRegisters) {
     EXPECT_FALSE(small.is_more_timing_critical_than_other(&small));
 }
 
-TEST(RomCandidate, WarnsWhenItTakesInARegisterThatPowersUpToOne) {
-    const struct {
-        bool is_lpm_rom;
-        bool is_at_address;
-        int warnings;
-    } cases[] = {{false, false, 1}, {false, true, 0}, {true, false, 1}, {true, true, 1}};
-    for (const auto& c : cases) {
-        ROM_DESIGN d;
-        if (c.is_lpm_rom) d.use_lpm_roms();
-        const GATE_BUS address = d.regs("address", d.inputs("a", 4), {d.clk});
-        const GATE_BUS q = d.regs("q", d.table("t", address, 8), {d.clk});
-        d.outputs("y", q);
-        static_cast<CDB_SGATE_DFF*>((c.is_at_address ? address : q)[2].gate())
-            ->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE);
-        EXPECT_THAT(d.infer(), ElementsAre("4 8"));
-        EXPECT_EQ(d.run.count_said("initializes to GND"), c.warnings) << c.is_lpm_rom << c.is_at_address;
-    }
-}
-
 TEST(RomCandidate, BecomesTheFamilysInstanceAndTellsTheUser) {
     for (const auto& [family, type] : {std::pair(DEV_FAMILY_TESKA, CDB_SGATE_COMPONENT_ORVSYNCRAM_2),
                                        std::pair(DEV_FAMILY_6, CDB_SGATE_COMPONENT_ORVSYNCRAM)}) {

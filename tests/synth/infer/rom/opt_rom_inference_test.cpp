@@ -18,6 +18,10 @@ CDB_SGATE_DFF* as_dff(GATE_SIGNAL q) {
     return static_cast<CDB_SGATE_DFF*>(q.gate());
 }
 
+void start_at_one(GATE_SIGNAL q) {
+    as_dff(q)->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE);
+}
+
 TEST(RomInference, TakesOnlyTablesThatMayAndCanGoIntoABlock) {
     // Each case changes a table of 16 words of 8 bits, or of 2 bits, which is too small, with output registers.
     struct CASE {
@@ -66,6 +70,7 @@ TEST(RomInference, TakesOnlyTablesThatMayAndCanGoIntoABlock) {
         {"a bit with a synchronous clear", 8, first_register_gets(CDB_SGATE_DFF::SYNC_CLEAR), {"4 7"}},
         {"a bit with an enable", 8, first_register_gets(CDB_SGATE_DFF::ENABLE), {"4 7"}},
         {"a preserved bit", 8, [](auto&, auto& q) { as_dff(q[0])->set_preserved(true); }, {"4 7"}},
+        {"a bit that starts at one", 8, [](auto&, auto& q) { start_at_one(q[0]); }, {"4 7"}},
         {"a bit without a name",
          8,
          [](auto&, auto& q) { q[0].gate()->get_iterm(0)->get_source()->get_my_node()->set_name(""); },
@@ -139,11 +144,7 @@ TEST(RomInference, TakesARamGateOnlyWhenItIsARomThatIsWanted) {
          },
          0},
         {"a register starts at one", 8,
-         [](auto&, auto* ram) {
-             as_dff(ram->get_oterm(5)->get_fanout(0)->get_my_node())
-                 ->set_power_up_flags(CDB_SGATE_DFF::POWER_UP_KNOWN | CDB_SGATE_DFF::POWER_UP_VALUE);
-         },
-         0},
+         [](auto&, auto* ram) { start_at_one(ram->get_oterm(5)->get_fanout(0)->get_my_node()); }, 0},
     };
     for (const CASE& c : cases) {
         ROM_DESIGN d;

@@ -51,12 +51,13 @@ CDB_SGATE_OTERM* CDB_SGATE_COMPONENT::get_port_oterm(const char* port, int bit) 
     return found ? get_bit(found->oterms, bit) : nullptr;
 }
 
-// Clock ports carry the port type of a register's clock, so that a register that drives one
-// is seen to drive a clock.
+// Clocks and clears carry the port types of a register's, so that a register that drives one is seen
+// to do so.
 static DB_INPUT_PORT_TYPE get_port_type(const std::string& port) {
     for (const char* clock : {"clock", "clock0", "clock1", "inclock", "outclock"}) {
         if (port == clock) return DB_CLOCK;
     }
+    if (port == "aclr" || port == "aclr0" || port == "aclr1") return DB_ACLR;
     return DB_MAX_INPUT_PORT_TYPE;
 }
 

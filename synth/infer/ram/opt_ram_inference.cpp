@@ -11,6 +11,7 @@
 #include "host/gates/basex_elaborate_info.h"
 #include "host/gates/cdb_sgate_netlist.h"
 #include "host/synth/rdb_report.h"
+#include "synth/infer/infer_glitches.h"
 #include "synth/infer/infer_msgs.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/infer_utility.h"
@@ -46,6 +47,7 @@ void OPT_RAM_INFERENCE::init_ram_inference() {
     m_mux_groups.clear();
     m_group_of_mux.clear();
     m_feeds_a_gate_twice.clear();
+    infer_find_async_drivers(m_context.netlist);
 
     const std::vector<BASEX_EXPORT_ASSIGNMENT>* assignments = m_context.elab_info->export_assignment();
     if (!assignments) return;

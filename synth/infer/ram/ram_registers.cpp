@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "synth/infer/infer_glitches.h"
 #include "synth/infer/infer_utility.h"
 
 CDB_SGATE_ITERM* ram_unless_idle(CDB_SGATE_ITERM* iterm) {
@@ -46,6 +47,7 @@ bool check_ram_secondary_signals(CDB_SGATE_NODE* dff, RAM_SECONDARY_SIGNALS& gro
 CDB_SGATE_OTERM* find_output_register(CDB_SGATE_OTERM* oterm, RAM_SECONDARY_SIGNALS& group) {
     CDB_SGATE_NODE* dff = infer_get_only_load(oterm);
     if (!opt_oterm_feeds_d_input(oterm, dff) || !ram_can_absorb(dff)) return nullptr;
+    if (infer_must_not_glitch(dff->get_oterm(0))) return nullptr;
     return check_ram_secondary_signals(dff, group) ? dff->get_oterm(0) : nullptr;
 }
 

@@ -4,6 +4,7 @@
 #include "host/common/gen.h"
 #include "host/gates/cdb_sgate_hierarchy.h"
 #include "host/synth/rtl_family_info.h"
+#include "synth/infer/infer_glitches.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/infer_utility.h"
 #include "synth/infer/rom/opt_fv_stuff_for_rom_ra.h"
@@ -130,7 +131,9 @@ void OPT_ROM_INFERENCE::infer_rom(BASEX_ELABORATE_INFO* elab_info, CDB_SGATE_NET
     tag_it(TAG_ROMS);
     m_context = {elab_info, netlist, facade, hierarchy, family_info, messages};
     m_timing_info_map.forget_if_handed_out();
-    if (family_info->infers_block_roms || family_info->infers_lpm_roms) create_rom_blocks(find_slices());
+    if (!family_info->infers_block_roms && !family_info->infers_lpm_roms) return;
+    infer_find_async_drivers(netlist);
+    create_rom_blocks(find_slices());
 }
 
 void OPT_ROM_INFERENCE::convert_uninferred_rom(BASEX_ELABORATE_INFO* elab_info, CDB_SGATE_NETLIST* netlist,

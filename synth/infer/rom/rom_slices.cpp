@@ -1,5 +1,6 @@
 #include "synth/infer/rom/rom_slices.h"
 
+#include "synth/infer/infer_glitches.h"
 #include "synth/infer/infer_utility.h"
 
 namespace {
@@ -24,10 +25,11 @@ void take_address_registers(SLICE& slice, const RAM_SECONDARY_SIGNALS& signals) 
     }
 }
 
-// The register whose data input is the output's only load, with no inversion between; else null.
+// The register whose data input is the output's only load, with no inversion between; null when it has to stay.
 CDB_SGATE_NODE* get_output_register(CDB_SGATE_OTERM* output) {
     CDB_SGATE_NODE* load = infer_get_only_load(output);
-    return opt_oterm_feeds_d_input(output, load) ? load : nullptr;
+    if (!opt_oterm_feeds_d_input(output, load) || infer_must_not_glitch(load->get_oterm(0))) return nullptr;
+    return load;
 }
 
 void find_address_registers(SLICE& slice) {

@@ -4,6 +4,7 @@
 #include "host/common/gen.h"
 #include "host/gates/cdb_sgate_netlist.h"
 #include "host/synth/rtl_family_info.h"
+#include "synth/infer/infer_glitches.h"
 #include "synth/infer/infer_report.h"
 #include "synth/infer/shift_reg/shift_reg_dffs.h"
 #include "synth/infer/shift_reg/shift_reg_neighbours.h"
@@ -20,6 +21,7 @@ SHIFT_REG_REGISTERS::SHIFT_REG_REGISTERS(const INFER_CONTEXT& context, const SHI
     if (settings.use_compatible_registers) {
         sutil_ssc_build_comp_reg_info(context.facade, context.hierarchy, context.netlist, false, true);
     }
+    infer_find_async_drivers(context.netlist);
     for (CDB_SGATE_NODE* node : context.netlist->nodes()) {
         if (!sutil_is_a_dff(node)) continue;
         shift_reg_get_q(node)->set_user_int(INDEX_SLOT, size());
@@ -37,10 +39,10 @@ SHIFT_REG_REGISTERS::REGISTER SHIFT_REG_REGISTERS::judge(CDB_SGATE_NODE* dff) co
     const SHIFT_REG_NEIGHBOURS neighbours(m_settings);
     const RTL_FAMILY_INFO& family = *m_context.family_info;
     const bool begins_with_anything = family.power_up_dont_care || family.ram_powers_up_uninitialized;
-    const bool is_suitable = check_assignments(dff, recognition, style) &&
-                             neighbours.check_dff_input_source(dff) && neighbours.check_dests(dff) &&
-                             shift_reg_has_no_other_controls(dff) &&
-                             !infer_loses_power_up(dff, begins_with_anything);
+    const bool is_suitable =
+        check_assignments(dff, recognition, style) && neighbours.check_dff_input_source(dff) &&
+        neighbours.check_dests(dff) && shift_reg_has_no_other_controls(dff) &&
+        !infer_loses_power_up(dff, begins_with_anything) && !infer_must_not_glitch(shift_reg_get_q(dff));
     return {dff, style, recognition == ACF_VALUE_AUTO, is_suitable};
 }
 

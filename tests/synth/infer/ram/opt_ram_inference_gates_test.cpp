@@ -105,6 +105,8 @@ const CASE REFUSED[] = {
     {"NoReadRegister", "276007", {}},
     {"OutputStartsAtOne", "276007", SIMPLE, MODERN, powers_up_to_one("out_a[1]")},
     {"AddressStartsAtOne", "276007", {.a = {.address = PLAIN}}, MODERN, powers_up_to_one("address_a[1]")},
+    {"OutputIsAClock", "276007", SIMPLE, MODERN,
+     [](RAM_DESIGN& d, GATE*) { d.output("late", d.reg("late", d.input("x"), {find_gate(d, "out_a[1]")})); }},
     {"OutputWithSecondClear", "276007", SIMPLE, MODERN,
      connects("out_a[1]", CDB_SGATE_DFF::CLEAR_2, "d_a[0]")},
     {"ConstantAddress", "276007", {}, MODERN, grounded(DB_PORT_A_READ_ADDRESS)},

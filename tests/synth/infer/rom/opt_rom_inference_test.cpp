@@ -70,6 +70,12 @@ TEST(RomInference, TakesOnlyTablesThatMayAndCanGoIntoABlock) {
         {"a bit with a synchronous clear", 8, first_register_gets(CDB_SGATE_DFF::SYNC_CLEAR), {"4 7"}},
         {"a bit with an enable", 8, first_register_gets(CDB_SGATE_DFF::ENABLE), {"4 7"}},
         {"a preserved bit", 8, [](auto&, auto& q) { as_dff(q[0])->set_preserved(true); }, {"4 7"}},
+        {"a bit that gates a clock",
+         8,
+         [](auto& d, auto& q) {
+             d.output("gated", d.reg("gated", d.input("x"), {d.and_gate({d.clk, q[0]})}));
+         },
+         {"4 7"}},
         {"a bit that starts at one", 8, [](auto&, auto& q) { start_at_one(q[0]); }, {"4 7"}},
         {"a bit without a name",
          8,

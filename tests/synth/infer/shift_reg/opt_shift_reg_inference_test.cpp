@@ -195,6 +195,11 @@ TEST(ChainRegisters, OneThatDoesNotFitCutsTheChain) {
         {"auto", option("r[2]", ACF_SHIFT_REGISTER_INFERENCE, ACF_VALUE_AUTO), 20},
         {"logic style", option("r[2]", ACF_RAMSTYLE, ACF_VALUE_LOGIC), 17},
         {"no name", [](auto&, auto& r) { r[0].gate()->set_instance_name(nullptr); }, 20},
+        {"drives a clear",
+         [](auto& d, auto& r) {
+             d.output("y", d.reg("cleared", d.input("x"), {.clock = d.clk, .clear = r.back()}));
+         },
+         19},
     };
     for (const auto& [name, change, distance] : cases) {
         CHAIN_DESIGN d;

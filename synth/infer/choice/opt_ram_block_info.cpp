@@ -28,8 +28,19 @@ int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(int depth, int width, int o
     const int by_bits = infer_divide_up(int64_t{depth} * width, m_bits);
     const int by_port = infer_divide_up(std::max(width, other_width), get_max_port_width());
     const OPT_RAM_BLOCK_CONFIGURATION* configuration = find_configuration(depth);
-    const int by_config = configuration ? infer_divide_up(width, configuration->width) : 0;
+    const int by_config =
+        configuration ? infer_divide_up(width, configuration->width) : count_stacked_blocks(depth, width);
     return std::max({by_bits, by_port, by_config});
+}
+
+int OPT_RAM_BLOCK_INFO::count_stacked_blocks(int depth, int width) const {
+    int fewest = INT_MAX;
+    for (const OPT_RAM_BLOCK_CONFIGURATION& block : m_configurations) {
+        const int64_t n_blocks =
+            int64_t{infer_divide_up(depth, block.depth)} * infer_divide_up(width, block.width);
+        fewest = std::min(fewest, infer_saturate(n_blocks));
+    }
+    return fewest;
 }
 
 int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(const OPT_RAM_BLOCK_CANDIDATE* candidate) const {

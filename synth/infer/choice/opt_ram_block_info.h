@@ -48,6 +48,7 @@ protected:
 
 private:
     const OPT_RAM_BLOCK_CONFIGURATION* find_configuration(int depth) const;
+    int count_stacked_blocks(int depth, int width) const;  // for a memory that is deeper than any block
     double get_utilization(int depth, int width, int n_rams) const;
 
     int m_bits;

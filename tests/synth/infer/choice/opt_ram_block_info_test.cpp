@@ -59,8 +59,13 @@ TEST(RamBlockInfo, EachFamilyHasItsBlocks) {
 TEST(RamBlockInfo, CountsBlocksByBitsPortAndConfiguration) {
     const struct {
         int family, depth, width, other_width, blocks;
-    } CASES[] = {{14, 256, 36, 36, 1}, {14, 300, 20, 20, 2},           {14, 8193, 1, 1, 1},
-                 {45, 512, 8, 64, 2},  {45, 1 << 30, 40, 40, 1 << 21}, {45, 1 << 30, 1 << 30, 1, INT_MAX}};
+    } CASES[] = {{14, 256, 36, 36, 1},
+                 {14, 300, 20, 20, 2},
+                 {14, 8193, 1, 1, 2},
+                 {45, 32768, 8, 8, 16},
+                 {45, 512, 8, 64, 2},
+                 {45, 1 << 30, 40, 40, 1 << 21},
+                 {45, 1 << 30, 1 << 30, 1, INT_MAX}};
     for (const auto& c : CASES) {
         EXPECT_EQ(BLOCKS(c.family).medium->get_number_of_blocks_for_ram(c.depth, c.width, c.other_width),
                   c.blocks)

@@ -218,6 +218,14 @@ TEST(opt_ram_choice, counts_a_ram_gate_that_nobody_infers_as_registers) {
     EXPECT_EQ(choice.decide(), "MM");
 }
 
+TEST(opt_ram_choice, keeps_to_the_users_limit_even_when_it_is_0) {
+    for (const auto& [limit, expected] : {std::pair{-1, "MM"}, {1, "-M"}, {0, "--"}}) {
+        CHOICE choice({TESKA, 0, 2, 0, PLENTY}, "512x1 512x40");
+        choice.design.facade()->get_namespace()->get_name("")->set_option(ACF_MAX_MEDIUM_RAM_BLOCKS, limit);
+        EXPECT_EQ(choice.decide(), expected) << limit;
+    }
+}
+
 TEST(opt_ram_choice, needs_the_option_and_a_device) {
     CHOICE choice({TESKA, 0, 1, 0, PLENTY}, "512x1 512x40");
     choice.design.facade()->get_global_options()->unset_option(ACF_RESOURCE_AWARE_RAM);

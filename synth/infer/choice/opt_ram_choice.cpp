@@ -135,7 +135,10 @@ private:
         const int n_regs_in_cands = opt_ram_count_regs_in_candidates(m_cands);
         m_n_dffs = infer_saturate(int64_t{n_device_regs} + n_regs_in_cands - m_census.n_dffs);
         int n_needed = opt_ram_get_ram_blocks_required(m_cands, m_medium.get());
-        if (n_needed <= m_n_medium && !cfg_is_on("opt_ram_ra_increase_dffs_for_speed", false)) return;
+        if (n_needed <= m_n_medium && !cfg_is_on("opt_ram_ra_increase_dffs_for_speed", false)) {
+            m_n_medium -= n_needed;
+            return;
+        }
 
         if (n_needed > m_n_medium && m_small) {
             assign_small_blocks();
@@ -153,6 +156,7 @@ private:
         const int n_used = opt_ram_assign_m512s_or_mlabs_to_candidates(
             m_cands, m_n_small, m_n_dffs, m_small.get(), m_use_m512, m_cand_assignments);
         if (n_used < 1) return;
+        m_n_small -= n_used;
         if (m_use_m512) return infer_msg_debug("Number of m512s assigned %d", n_used);
         m_n_dffs -= n_used * OPT_RAM_DFFS_PER_MLAB;
         infer_msg_debug("Number of mlabs assigned %d", n_used);
@@ -203,7 +207,7 @@ private:
     std::vector<OPT_WYSIWYG_ASSIGNMENT> m_wysiwyg_assignments;
     std::vector<OPT_CANDIDATE_ASSIGNMENT> m_cand_assignments;
 
-    // What is left of the device. Of the candidates' blocks only medium ones that were fought over are taken off.
+    // What is left of the device.
     int m_n_small = 0, m_n_medium = 0, m_n_large = 0;
     int m_n_dffs = 0;
     bool m_use_m512 = false;  // the small blocks are no MLABs

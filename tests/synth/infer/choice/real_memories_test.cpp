@@ -195,6 +195,25 @@ TEST(ChainsByPlainArithmetic, ShedUntilABlockIsReallyFree) {
     EXPECT_TRUE(fits(m.run.candidates, device));
 }
 
+TEST(ChainsOfTwoHierarchies, SplitOnlyWhereABlockIsLeft) {
+    cfg_set_value("infer_split_shift_registers_by_hierarchy", "on");
+    cfg_set_value("infer_sr_split_min_width", "1");
+    for (const int blocks : {2, 3}) {
+        MEMORIES m({MORPA, 0, blocks, 0, PLENTY}, "r8x6");
+        const GATE_SIGNAL clock = m.design.input("clk"), other = m.design.input("other");
+        for (const std::string name : {"nameless", "u|chain"}) {
+            const GATE_SIGNAL first = m.design.reg(name + "_in", m.design.input(name + "_d"), {other});
+            const GATE_BUS chain = m.design.reg_chain(name, first, 24, {clock});
+            if (name == "nameless") chain[0].gate()->set_instance_name(nullptr);  // goes with any hierarchy
+            m.design.output(name + "_y", m.design.reg(name + "_out", chain.back(), {other}));
+        }
+        m.recognize();
+        m.run.find_shift_registers();
+        m.run.choose();
+        EXPECT_EQ(describe_decisions(m.run.candidates), blocks == 2 ? "MM" : "MMM");
+    }
+}
+
 TEST(ChainsWithUnreadEnds, DoNotHoldMoreRegistersThanTheDesign) {
     MEMORIES m({MORPA, 0, 1, 0, PLENTY}, "");
     const GATE_SIGNAL first = m.design.reg("first", m.design.input("a"), {m.design.input("other")});

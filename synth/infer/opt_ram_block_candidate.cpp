@@ -32,6 +32,10 @@ bool OPT_RAM_BLOCK_CANDIDATE::has_ram_node(const CDB_SGATE_SYNCHRONOUS_RAM* ram)
     return ram && get_ram_gate() == ram;
 }
 
+int OPT_RAM_BLOCK_CANDIDATE::get_ram_block_type() const {
+    return CDB_RAM_BLOCK_AUTO;
+}
+
 void OPT_RAM_BLOCK_CANDIDATE::set_implement_in_block_ram(bool on, const char* reason) {
     m_implement_in_block_ram = on;
     if (reason) m_reason = reason;

@@ -1,15 +1,35 @@
 #include "synth/infer/choice/opt_ram_block_assignment.h"
 
+#include <map>
+
+#include "host/gates/cdb_sgate_ram.h"
+#include "synth/infer/infer_grouping.h"
 #include "synth/infer/infer_report.h"
 
 namespace {
 
 using CANDIDATE_ORDER = OPT_UTILIZATION_ORDER<OPT_RAM_BLOCK_CANDIDATE>;
 
+// The class of block that the user asks for.
+OPT_RAM_BLOCK_CLASS get_class_of_ramstyle(const OPT_RAM_BLOCK_CANDIDATE* cand) {
+    switch (cand->get_ram_block_type()) {
+        case CDB_RAM_BLOCK_M512:
+        case CDB_RAM_BLOCK_LUTRAM:
+            return cand->is_true_dual_port() ? OPT_RAM_MEDIUM : OPT_RAM_SMALL;
+        case CDB_RAM_BLOCK_M144K:
+        case CDB_RAM_BLOCK_MRAM:
+            return OPT_RAM_LARGE;
+        default:
+            return OPT_RAM_MEDIUM;
+    }
+}
+
+// Those with a ramstyle have their small or large blocks by now, or want medium ones.
 CANDIDATE_ORDER rank_free_candidates(const OPT_CANDIDATES& cands, const OPT_RAM_BLOCK_INFO* type) {
     CANDIDATE_ORDER order;
     for (OPT_RAM_BLOCK_CANDIDATE* cand : cands) {
-        if (opt_ram_is_free(cand) && type->can_take_candidate(cand))
+        const bool has_ramstyle = cand->get_ram_block_type() != CDB_RAM_BLOCK_AUTO;
+        if (opt_ram_is_free(cand) && !has_ramstyle && type->can_take_candidate(cand))
             opt_insert_by_utilization(order, type->get_min_memory_utilization(cand), cand);
     }
     return order;
@@ -49,12 +69,31 @@ int opt_ram_count_regs_in_candidates(const OPT_CANDIDATES& cands) {
     return infer_saturate(count);
 }
 
+void opt_ram_assign_blocks_by_ramstyle(const OPT_CANDIDATES& cands, OPT_RAM_BLOCK_CLASS block_class,
+                                       const OPT_RAM_BLOCK_INFO* type, const char* block_type, int& n_left,
+                                       std::vector<OPT_CANDIDATE_ASSIGNMENT>& cand_assignments) {
+    for (const bool is_forced : {true, false}) {
+        for (OPT_RAM_BLOCK_CANDIDATE* cand : cands) {
+            if (!opt_ram_is_free(cand) || get_class_of_ramstyle(cand) != block_class ||
+                cand->has_to_go_to_block_ram() != is_forced)
+                continue;
+            const int n_blocks = type->get_number_of_blocks_for_ram(cand);
+            if (n_blocks > n_left && !is_forced) {
+                cand->set_implement_in_block_ram(false, "RAMSTYLE");
+                continue;
+            }
+            block_class == OPT_RAM_LARGE ? cand->set_assigned_to_large_ram() : cand->set_assigned_to_mlab();
+            n_left = infer_saturate(int64_t{n_left} - n_blocks);
+            cand_assignments.push_back({cand, block_type, n_blocks});
+        }
+    }
+}
+
 void opt_ram_assign_large_rams_to_candidates_wysiwygs(
-    const OPT_CANDIDATES& cands, const OPT_RAM_BLOCK_INFO* large, int n_large_available,
-    OPT_RAM_WAITING_GROUPS& groups, std::vector<OPT_CANDIDATE_ASSIGNMENT>& cand_assignments,
+    const OPT_CANDIDATES& cands, const OPT_RAM_BLOCK_INFO* large, int& n_left, OPT_RAM_WAITING_GROUPS& groups,
+    std::vector<OPT_CANDIDATE_ASSIGNMENT>& cand_assignments,
     std::vector<OPT_WYSIWYG_ASSIGNMENT>& wysiwyg_assignments) {
     infer_msg_debug("Loop for choosing candidates for large RAMs");
-    int n_left = n_large_available;
     const auto offer_to_candidate = [&](OPT_RAM_BLOCK_CANDIDATE* cand) {
         const int n_blocks = large->get_number_of_blocks_for_ram(cand);
         if (n_blocks > n_left) return;

@@ -59,6 +59,7 @@ public:
         tag_availability();
         if (!m_fits_blocks) return;
 
+        serve_ramstyles();
         assign_large_blocks();
         charge_wysiwygs();
         fit_candidates();
@@ -111,6 +112,19 @@ private:
         tag("large rams", m_n_large);
         tag("medium rams", m_n_medium);
         tag("small rams", m_n_small);
+    }
+
+    void serve_ramstyles() {
+        if (m_small) {
+            for (const OPT_RAM_BLOCK_CONFIGURATION& ram : m_census.lutrams)
+                m_n_small -= m_small->get_number_of_blocks_for_ram(ram.depth, ram.width, ram.width);
+            opt_ram_assign_blocks_by_ramstyle(m_cands, OPT_RAM_SMALL, m_small.get(),
+                                              m_use_m512 ? "m512" : "mlab", m_n_small, m_cand_assignments);
+        }
+        if (m_large) {
+            opt_ram_assign_blocks_by_ramstyle(m_cands, OPT_RAM_LARGE, m_large.get(), "Large", m_n_large,
+                                              m_cand_assignments);
+        }
     }
 
     void assign_large_blocks() {

@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "synth/infer/choice/opt_ram_block_info.h"
 #include "synth/infer/choice/opt_ram_choice_records.h"
 #include "synth/infer/choice/opt_ram_wysiwyg_group.h"
 #include "synth/infer/opt_ram_block_candidate.h"
@@ -12,6 +13,7 @@ struct OPT_RAM_CENSUS {
     int n_non_dffs = 0;
     int n_dffs = 0;  // with the bits of RAM gates that will be logic
     std::deque<OPT_RAM_WYSIWYG_GROUP> groups;
+    std::vector<OPT_RAM_BLOCK_CONFIGURATION> lutrams;  // RAMs that became MLABs when they were recognised
 };
 OPT_RAM_CENSUS opt_ram_process_wysiwygs_in_netlist(const OPT_CANDIDATES& cands, CDB_SGATE_NETLIST* netlist,
                                                    SUTIL_DEVICE* device, const RTL_FAMILY_INFO* family_info);

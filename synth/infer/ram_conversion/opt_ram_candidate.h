@@ -27,7 +27,6 @@ public:
     CDB_SGATE_NODE* get_name_node() const { return m_ram_node; }
     const CDB_SGATE_NODE* get_ram_gate() const override { return is_register_bank() ? nullptr : m_ram_node; }
     bool is_register_bank() const { return m_ram_node->get_sgate_type() == CDB_SGATE_OPERATOR_ENUM; }
-    int get_ram_block_type() const;  // CDB_RAM_BLOCK_TYPE
     bool is_mixed_width_tdp() const;
     bool has_byte_enable() const;
     // Whether a block can show the old word while its other port writes a new one; if not, it shows an unknown one.
@@ -53,6 +52,7 @@ public:
     bool is_read_during_write_dont_care() const override;
     bool has_mif() const override { return !m_mif_filename.empty(); }
     bool has_to_go_to_block_ram() const override;
+    int get_ram_block_type() const override;
     bool is_more_timing_critical_than_other(const OPT_RAM_BLOCK_CANDIDATE* other) const override;
 
     int get_n_blocks_used(int block_bits, int max_port_width) const override;

@@ -43,10 +43,6 @@ void OPT_ROM_CANDIDATE::convert_to_megafunction() {
     ++m_rom_inference->m_rom_blocks_created;
 }
 
-const char* OPT_ROM_CANDIDATE::get_ram_block_type_name() const {
-    return infer_get_ram_block_type_name(get_main().get_ram_block_type());
-}
-
 void OPT_ROM_CANDIDATE::do_conversion(const std::string& mif_filename) {
     const OPT_ROM_POTENTIAL_CANDIDATE& main = get_main();
     INFER_ASSERT(main.has_read_address_regs());
@@ -63,7 +59,7 @@ void OPT_ROM_CANDIDATE::do_conversion(const std::string& mif_filename) {
     instance.set("WIDTHAD_A", get_address_width());
     instance.set("NUMWORDS_A", get_ram_depth());
     instance.set("OUTDATA_REG_A", main.has_output_regs() ? "CLOCK1" : "UNREGISTERED");
-    instance.set("RAM_BLOCK_TYPE", get_ram_block_type_name());
+    instance.set("RAM_BLOCK_TYPE", infer_get_ram_block_type_name(get_ram_block_type()));
     instance.set("INIT_FILE", mif_filename);
 
     instance.connect_bus("address_a", *main.m_actual_address_iterm_vec);

@@ -29,6 +29,7 @@ public:
 
     bool is_rom() const override { return true; }
     bool has_mif() const override { return true; }
+    int get_ram_block_type() const override { return get_main().get_ram_block_type(); }
     const CDB_SGATE_NODE* get_ram_gate() const override { return get_main().m_ram; }
 
     int get_n_blocks_used(int block_bits, int max_port_width) const override;
@@ -39,7 +40,6 @@ public:
 
 private:
     const OPT_ROM_POTENTIAL_CANDIDATE& get_main() const { return *m_rom_slice_vec[0]; }
-    const char* get_ram_block_type_name() const;
     void do_conversion(const std::string& mif_filename);
 
     OPT_ROM_SLICES m_rom_slice_vec;

@@ -34,6 +34,7 @@ public:
     std::string get_hier_name() const override { return m_first_register_name; }
     bool is_shift_reg() const override { return true; }
     bool has_to_go_to_block_ram() const override { return m_has_to_go_to_block_ram; }
+    int get_ram_block_type() const override;
 
     // Geometry; all 0 once every chain has left.
     int get_shift_reg_width() const { return m_bit_sh_regs.size(); }

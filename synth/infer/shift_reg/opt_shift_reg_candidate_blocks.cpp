@@ -3,7 +3,12 @@
 #include "host/common/cfg.h"
 #include "synth/infer/choice/opt_ram_block_info.h"
 #include "synth/infer/infer_report.h"
+#include "synth/infer/infer_utility.h"
 #include "synth/infer/shift_reg/opt_shift_reg_candidate.h"
+
+int OPT_SHIFT_REG_CANDIDATE::get_ram_block_type() const {
+    return get_ram_type(m_bit_sh_regs.empty() ? ACF_VALUE_AUTO : m_bit_sh_regs[0]->m_ramstyle);
+}
 
 int OPT_SHIFT_REG_CANDIDATE::get_n_blocks_used(int block_bits, int max_port_width) const {
     if (uses_ram_info()) return m_ram_block_info->get_number_of_blocks_for_ram(this);

@@ -6,6 +6,7 @@
 #include "host/common/gen.h"
 #include "host/common/hdb.h"
 #include "host/gates/cdb_sgate_hierarchy.h"
+#include "host/gates/cdb_sgate_ram.h"
 #include "synth/infer/choice/opt_ram_block_info.h"
 #include "synth/infer/infer_report.h"
 
@@ -148,11 +149,13 @@ bool SHIFT_REG_SPLIT::assign_block_types_and_adjust_resources(INFER_RESOURCE_COU
 
 bool SHIFT_REG_SPLIT::assign_blocks(GROUP& group, INFER_RESOURCE_COUNT_INFO& left) const {
     const int data_width = group.get_width() * m_taps;
+    const bool has_ramstyle = m_candidate.get_ram_block_type() != CDB_RAM_BLOCK_AUTO;
     double best_utilization = 0;
     int best_blocks = 0;
     for (OPT_RAM_BLOCK_CLASS block_class : {OPT_RAM_SMALL, OPT_RAM_MEDIUM, OPT_RAM_LARGE}) {
         const OPT_RAM_BLOCK_INFO* type = left.m_ram_block_info[block_class];
         if (!type || !type->can_take_candidate(&m_candidate)) continue;
+        if (has_ramstyle && block_class != get_block_class(m_candidate)) continue;
         const int blocks = type->get_number_of_blocks_for_ram(m_distance, data_width, data_width);
         const double utilization = data_width * m_distance / (double(blocks) * type->get_bits());
         if (blocks > left.m_ram_available[block_class] || utilization <= best_utilization) continue;

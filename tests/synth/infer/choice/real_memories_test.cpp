@@ -158,6 +158,29 @@ TEST_P(SmallDevice, MadeLargeGivesTheSameCircuitWithAndWithoutTheVector) {
 
 INSTANTIATE_TEST_SUITE_P(, SmallDevice, testing::ValuesIn(CASES), [](const auto& c) { return c.param.name; });
 
+// A RAM for MLABs is an instance before the choice, and no candidate.
+TEST(Ramstyles, CountInTheBlocksThatTheyName) {
+    const struct {
+        DEVICE device;
+        const char* memories;
+        std::map<std::string, ACF_ENUM_VALUE_ENUM> ramstyles;
+        const char* expected;
+    } CASES[] = {
+        {{TESKA, 1, 1, 0, PLENTY}, "r16x4 r8x3", {{"r1", ACF_VALUE_M20K}}, "MS"},
+        {{TESKA, 1, 1, 0, PLENTY}, "o16x4 r8x3", {{"o1", ACF_VALUE_M20K}}, "MS"},
+        {{MORPA, 1, 1, 0, PLENTY}, "r8x3 c40x1", {{"c2_0[5]", ACF_VALUE_M20K}}, "SM"},
+        {{DEV_FAMILY_6, 0, 1, 1, PLENTY}, "r16x6 r16x2", {{"r1", ACF_VALUE_M4K}}, "ML"},
+        {{TESKA, 1, 1, 0, PLENTY}, "r16x4 r8x3 r8x4", {{"r1", ACF_VALUE_MLAB}}, "-M"},
+        {{TESKA, 1, 9, 0, PLENTY}, "o16x4 r8x3", {{"o1", ACF_VALUE_MLAB}}, "SM"},
+        {{TESKA, 1, 9, 0, PLENTY}, "r16x4 o16x4", {{"r1", ACF_VALUE_MLAB}, {"o2", ACF_VALUE_MLAB}}, "-"},
+    };
+    for (const auto& c : CASES) {
+        MEMORIES m(c.device, c.memories);
+        for (const auto& [name, ramstyle] : c.ramstyles) m.run.set_option(name, ACF_RAMSTYLE, ramstyle);
+        EXPECT_EQ(m.decide(), c.expected) << c.memories;
+    }
+}
+
 class RandomMemories : public testing::TestWithParam<int> {};
 
 TEST_P(RandomMemories, FitTheDeviceAndWork) {

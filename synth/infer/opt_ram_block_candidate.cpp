@@ -3,6 +3,7 @@
 #include "host/common/cfg.h"
 #include "host/gates/cdb_sgate_ram.h"
 #include "synth/infer/choice/opt_ram_block_info.h"
+#include "synth/infer/infer_grouping.h"
 #include "synth/infer/infer_report.h"
 
 namespace {
@@ -108,6 +109,10 @@ void OPT_RAM_BLOCK_CANDIDATE::pack_with(OPT_RAM_BLOCK_CANDIDATE*) {
 }
 
 void OPT_RAM_BLOCK_CANDIDATE::reset_packing() {
+    refuse_packing();
+}
+
+INFER_SOURCE_KEY OPT_RAM_BLOCK_CANDIDATE::get_clock_of_block() const {
     refuse_packing();
 }
 

@@ -15,6 +15,7 @@ class CDB_SGATE_SYNCHRONOUS_RAM;
 class OPT_RAM_BLOCK_CANDIDATE;
 class OPT_RAM_BLOCK_INFO;
 struct INFER_RESOURCE_COUNT_INFO;
+struct INFER_SOURCE_KEY;
 
 // Belongs to the host. The inferencers append to it, the choice marks and may append, and
 // opt_convert_candidates ends the life of every candidate.
@@ -121,6 +122,7 @@ public:
     virtual void pack_with_and_make_representative(OPT_RAM_BLOCK_CANDIDATE* other);
     virtual void pack_with(OPT_RAM_BLOCK_CANDIDATE* other);
     virtual void reset_packing();
+    virtual INFER_SOURCE_KEY get_clock_of_block() const;  // that both must have, if any
     virtual bool is_packed_with_other_sp() const;
     virtual bool is_representative() const;
     virtual bool is_represented() const;

@@ -1,6 +1,8 @@
 #include "synth/infer/ram_conversion/opt_single_port_ram_candidate.h"
 
 #include "host/common/cfg.h"
+#include "host/synth/rtl_family_info.h"
+#include "synth/infer/infer_grouping.h"
 #include "synth/infer/infer_report.h"
 
 OPT_SINGLE_PORT_RAM_CANDIDATE::OPT_SINGLE_PORT_RAM_CANDIDATE(CDB_SGATE_NODE* ram_node,
@@ -24,6 +26,12 @@ void OPT_SINGLE_PORT_RAM_CANDIDATE::pack_with(OPT_RAM_BLOCK_CANDIDATE* other_can
 void OPT_SINGLE_PORT_RAM_CANDIDATE::reset_packing() {
     m_packed_with = nullptr;
     m_is_representative = false;
+}
+
+// In some families the two ports of a block can't have clocks of their own.
+INFER_SOURCE_KEY OPT_SINGLE_PORT_RAM_CANDIDATE::get_clock_of_block() const {
+    const bool can_differ = !m_family_info || m_family_info->tdp_dual_clock_ok;
+    return can_differ ? INFER_SOURCE_KEY() : INFER_SOURCE_KEY(m_comp_signals0.clock_iterm);
 }
 
 int OPT_SINGLE_PORT_RAM_CANDIDATE::get_n_bits() const {

@@ -13,6 +13,7 @@ public:
     void pack_with_and_make_representative(OPT_RAM_BLOCK_CANDIDATE* other) override;
     void pack_with(OPT_RAM_BLOCK_CANDIDATE* other) override;
     void reset_packing() override;  // of this one only
+    INFER_SOURCE_KEY get_clock_of_block() const override;
     bool is_packed_with_other_sp() const override { return m_packed_with != nullptr; }
     bool is_representative() const override { return m_is_representative; }
     bool is_represented() const override { return m_packed_with && !m_is_representative; }

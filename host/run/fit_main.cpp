@@ -10,6 +10,7 @@
 #include "host/run/engine_file.h"
 #include "host/run/fit_flow.h"
 #include "host/run/fit_report.h"
+#include "host/run/program_settings.h"
 #include "host/run/run_options.h"
 #include "host/run/run_step.h"
 #include "host/samples/atom_design.h"
@@ -103,7 +104,7 @@ int main(int argc, char** argv) {
                      options.get_output_file("dump")};
     static const TEMPORARY_PROJECT_FOLDER folder;  // static, so that it also goes when the run fails
     MSG_SINK::set(print_message);
-    cfg_set_program_values(FIT_FLOW);
+    cfg_set_program_values(FIT_SETTINGS);
     FITTER_KORA_LIB engine;
     if (!engine.open(get_engine_path("libkora.so"))) return EXIT_FAILURE;
     fit_with_engine(run, engine, fit_without_engine(run));

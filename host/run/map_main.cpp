@@ -4,12 +4,14 @@
 #include <cstdio>
 #include <fstream>
 
+#include "host/common/cfg.h"
 #include "host/common/cmp.h"
 #include "host/common/fio.h"
 #include "host/common/msg.h"
 #include "host/gates/gate_functions.h"
 #include "host/run/engine_file.h"
 #include "host/run/map_report.h"
+#include "host/run/program_settings.h"
 #include "host/run/run_options.h"
 #include "host/run/run_step.h"
 #include "host/simulate/gate_warnings.h"
@@ -25,7 +27,8 @@ const char* const USAGE =
     "  --seed N        another design for each number (1)\n"
     "  --family NAME   teska, zandor or 6, an old one (teska)\n"
     "  --dump FILE     writes the resulting netlist as text, one gate a line\n"
-    "The file named by HOST_SETTINGS_FILE holds the engine's settings, one \"name = value\" a line.\n";
+    "The file named by HOST_SETTINGS_FILE holds the engine's settings, one \"name = value\" a line.\n"
+    "They override the built-in ones, host/run/map.settings.\n";
 
 constexpr int SMALLEST = 1000;
 constexpr int LARGEST = 1000000;
@@ -103,6 +106,7 @@ int main(int argc, char** argv) {
     const DEV_FAMILY_ENUM family = FAMILIES[options.get_choice("family", {"teska", "zandor", "6"})];
     const std::string dump = options.get_output_file("dump");
 
+    cfg_set_program_values(MAP_SETTINGS);
     OUTCOME outcome;
     if (!SYNTH_INFER_LIB::open(get_engine_path("libmemfold.so"), &outcome.error))
         RUN_OPTIONS::fail("can't load the engine: " + outcome.error);

@@ -6,6 +6,7 @@
 #include "host/common/msg.h"
 #include "host/run/engine_file.h"
 #include "host/run/fit_flow.h"
+#include "host/run/program_settings.h"
 #include "host/run/run_step.h"
 #include "host/samples/atom_design.h"
 #include "host/samples/atom_sample.h"
@@ -27,7 +28,7 @@ void at_three_sizes(benchmark::internal::Benchmark* run) {
 void fit(benchmark::State& state) {
     const TEMPORARY_PROJECT_FOLDER folder;
     MSG_SINK::set([](const MSG_SINK::ENTRY&) {});
-    cfg_set_program_values(FIT_FLOW);
+    cfg_set_program_values(FIT_SETTINGS);
     FITTER_KORA_LIB engine;
     if (!engine.open(get_engine_path("libkora.so"))) return state.SkipWithError("no engine");
     ATOM_DESIGN design;
@@ -45,6 +46,7 @@ BENCHMARK(fit)->Apply(at_three_sizes);
 
 void map(benchmark::State& state) {
     MSG_SINK::set([](const MSG_SINK::ENTRY&) {});
+    cfg_set_program_values(MAP_SETTINGS);
     if (!SYNTH_INFER_LIB::open(get_engine_path("libmemfold.so"))) return state.SkipWithError("no engine");
     add_device_for_samples(DEV_FAMILY_TESKA, size_t(state.range(0)));
     GATE_DESIGN design;

@@ -13,6 +13,11 @@ bool acts_at_once(const CDB_ATOM_ITERM* input) {
     return is_clock(input) || input->get_port_type() == DB_ACLR;
 }
 
+bool is_register_control(const CDB_ATOM_ITERM* input) {
+    return input->get_my_node()->is_ff() && input->get_port_type() != DB_DATAIN &&
+           input->get_port_type() != DB_SDATA;
+}
+
 // Tables do, and DSP blocks, LUTRAM and closed boxes may.
 bool passes_signals(const CDB_ATOM_NODE* atom) {
     return !atom->is_ff() && !atom->is_ram() && !atom->is_pin();
@@ -47,30 +52,35 @@ bool FITCC_CROSSINGS::differ(CLOCKS a, CLOCKS b) {
 }
 
 bool FITCC_CROSSINGS::hears_other_clock(const CDB_ATOM_NODE* ff) {
-    return has_several_clocks() && differ(m_ends[ff->get_id()].heard, get_own_clocks(ff));
+    look_at_netlist();
+    return differ(m_ends[ff->get_id()].heard, get_own_clocks(ff));
 }
 
 bool FITCC_CROSSINGS::is_heard_by_other_clock(const CDB_ATOM_NODE* ff) {
-    return has_several_clocks() && differ(get_own_clocks(ff), m_ends[ff->get_id()].listeners);
+    look_at_netlist();
+    return differ(get_own_clocks(ff), m_ends[ff->get_id()].listeners);
+}
+
+bool FITCC_CROSSINGS::has_data_from_pin(const CDB_ATOM_NODE* ff) {
+    look_at_netlist();
+    return m_ends[ff->get_id()].hears_pin;
 }
 
 bool FITCC_CROSSINGS::is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* table) {
-    return has_several_clocks() &&
-           differ(get_clocks(signal->get_my_node(), &ENDS::heard), m_ends[table->get_id()].listeners);
-}
-
-bool FITCC_CROSSINGS::has_several_clocks() {
-    if (!m_has_looked) look_at_netlist();
-    return m_clocks.size() > 1;
+    look_at_netlist();
+    const CDB_ATOM_NODE* source = signal->get_my_node();
+    return differ(get_clocks(source, m_ends[source->get_id()].heard), m_ends[table->get_id()].listeners);
 }
 
 void FITCC_CROSSINGS::look_at_netlist() {
+    if (m_has_looked) return;
     m_clocks.clear();
     m_ends.clear();
     size_t ids = 0;
-    std::vector<const CDB_ATOM_NODE*> clocked;
+    std::vector<const CDB_ATOM_NODE*> pins, clocked;
     for (const CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
         ids = std::max<size_t>(ids, atom->get_id() + 1);
+        if (atom->is_pin()) pins.push_back(atom);
         for (const CDB_ATOM_ITERM* input : atom->iterms()) {
             const CDB_ATOM_OTERM* clock = is_clock(input) ? fitcc_get_signal(input) : nullptr;
             if (!clock) continue;
@@ -81,37 +91,38 @@ void FITCC_CROSSINGS::look_at_netlist() {
     m_has_looked = true;
     m_amu->attach_or_detach(AMM_ATOM_MOD_UTILITY::ATOM_CREATED, this, true);
     m_amu->attach_or_detach(AMM_ATOM_MOD_UTILITY::INPUT_LINKED, this, true);
-    if (m_clocks.size() <= 1) return;
     m_ends.resize(ids);
-    for (const CDB_ATOM_NODE* atom : clocked) note_links_of(atom);
+    for (const CDB_ATOM_NODE* pin : pins) note_links_of(pin);
+    if (m_clocks.size() > 1) {
+        for (const CDB_ATOM_NODE* atom : clocked) note_links_of(atom);
+    }
     pass_on();
 }
 
 void FITCC_CROSSINGS::number_clock(const CDB_ATOM_OTERM* clock) {
     const bool is_new = m_clocks.try_emplace(clock, CLOCKS(m_clocks.size() + 1)).second;
-    if (is_new && m_clocks.size() == 2) m_has_looked = false;  // nothing was noted while there was one
+    if (is_new && m_clocks.size() == 2) m_has_looked = false;  // a single clock was not noted
 }
 
 void FITCC_CROSSINGS::create_atom_callback(CDB_ATOM_NODE* atom) {
-    if (!m_has_looked || m_clocks.size() <= 1) return;
+    if (!m_has_looked) return;
     m_ends.resize(std::max<size_t>(m_ends.size(), atom->get_id() + 1));
     note_links_of(atom);
     pass_on();
 }
 
 void FITCC_CROSSINGS::link_callback(CDB_ATOM_ITERM* load) {
-    const CDB_ATOM_NODE* atom = load->get_my_node();
     const CDB_ATOM_OTERM* source =
         is_clock(load) ? fitcc_get_signal(load) : load->get_source(CDB_TRAVERSE::FLAT);
     if (!source) return;
     if (is_clock(load)) number_clock(source);
-    if (!m_has_looked || m_clocks.size() <= 1) return;
+    if (!m_has_looked) return;
     if (is_clock(load)) {
-        note_links_of(atom);
-    } else if (cdb_is_hierarchical(atom)) {
+        note_links_of(load->get_my_node());
+    } else if (cdb_is_hierarchical(load->get_my_node())) {
         note_links_of(source->get_my_node());
     } else if (!acts_at_once(load)) {
-        note_link(source->get_my_node(), atom);
+        note_link(source->get_my_node(), load);
     }
     pass_on();
 }
@@ -119,26 +130,26 @@ void FITCC_CROSSINGS::link_callback(CDB_ATOM_ITERM* load) {
 void FITCC_CROSSINGS::note_links_of(const CDB_ATOM_NODE* atom) {
     for (const CDB_ATOM_OTERM* output : atom->oterms()) {
         for (const CDB_ATOM_ITERM* load : output->fanout(CDB_TRAVERSE::FLAT)) {
-            if (!acts_at_once(load)) note_link(atom, load->get_my_node());
+            if (!acts_at_once(load)) note_link(atom, load);
         }
     }
     for (const CDB_ATOM_ITERM* input : atom->iterms()) {
         const CDB_ATOM_OTERM* source = acts_at_once(input) ? nullptr : input->get_source(CDB_TRAVERSE::FLAT);
-        if (source) note_link(source->get_my_node(), atom);
+        if (source) note_link(source->get_my_node(), input);
     }
 }
 
-void FITCC_CROSSINGS::note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_NODE* load) {
-    add(load, &ENDS::heard, get_clocks(source, &ENDS::heard));
-    add(source, &ENDS::listeners, get_clocks(load, &ENDS::listeners));
-}
-
-void FITCC_CROSSINGS::add(const CDB_ATOM_NODE* atom, CLOCKS ENDS::*end, CLOCKS clocks) {
-    CLOCKS& known = m_ends[atom->get_id()].*end;
-    const CLOCKS all = unite(known, clocks);
-    if (all == known) return;
-    known = all;
-    if (passes_signals(atom)) m_news.push_back(atom);
+void FITCC_CROSSINGS::note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_ITERM* load) {
+    const CDB_ATOM_NODE* atom = load->get_my_node();
+    ENDS& from = m_ends[source->get_id()];
+    ENDS& to = m_ends[atom->get_id()];
+    const ENDS old_from = from, old_to = to;
+    from.listeners = unite(from.listeners, get_clocks(atom, to.listeners));
+    to.heard = unite(to.heard, get_clocks(source, from.heard));
+    if (source->is_pin() || (from.hears_pin && passes_signals(source)))
+        to.hears_pin |= !is_register_control(load);
+    if (from != old_from && passes_signals(source)) m_news.push_back(source);
+    if (to != old_to && passes_signals(atom)) m_news.push_back(atom);
 }
 
 void FITCC_CROSSINGS::pass_on() {
@@ -151,7 +162,7 @@ void FITCC_CROSSINGS::pass_on() {
 
 FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::get_own_clocks(const CDB_ATOM_NODE* atom) const {
     CLOCKS clocks = NO_CLOCK;
-    if (atom->is_lcell_comb()) return clocks;
+    if (atom->is_lcell_comb() || m_clocks.size() <= 1) return clocks;
     for (const CDB_ATOM_ITERM* input : atom->iterms()) {
         const CDB_ATOM_OTERM* clock = is_clock(input) ? fitcc_get_signal(input) : nullptr;
         if (!clock) continue;
@@ -161,7 +172,7 @@ FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::get_own_clocks(const CDB_ATOM_NODE* ato
     return clocks;
 }
 
-FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::get_clocks(const CDB_ATOM_NODE* atom, CLOCKS ENDS::*end) const {
+FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::get_clocks(const CDB_ATOM_NODE* atom, CLOCKS passing) const {
     const CLOCKS own = get_own_clocks(atom);
-    return passes_signals(atom) ? unite(own, m_ends[atom->get_id()].*end) : own;
+    return passes_signals(atom) ? unite(own, passing) : own;
 }

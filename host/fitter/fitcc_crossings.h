@@ -6,7 +6,8 @@
 #include "host/atoms/amm.h"
 
 // Tells where signals pass from one clock to another, straight or through tables: which clocks an atom hears, and
-// which ones hear it. Inputs that act at once, such as clocks and asynchronous clears, don't count.
+// which ones hear it; and which atoms hear an input pin. Inputs that act at once, such as clocks and asynchronous
+// clears, don't count.
 //
 // Looks at the whole netlist at the first question, and from then on follows each new link. Links that went still
 // count: an answer can find a crossing too many, never one too few.
@@ -17,6 +18,7 @@ public:
 
     bool hears_other_clock(const CDB_ATOM_NODE* ff);
     bool is_heard_by_other_clock(const CDB_ATOM_NODE* ff);
+    bool has_data_from_pin(const CDB_ATOM_NODE* ff);
 
     // Does the signal stem from another clock than one that hears the outputs of this table?
     bool is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* table);
@@ -27,6 +29,8 @@ private:
     struct ENDS {
         CLOCKS heard = NO_CLOCK;      // by the atom's inputs
         CLOCKS listeners = NO_CLOCK;  // to its outputs
+        bool hears_pin = false;       // but for the controls of a register
+        bool operator==(const ENDS&) const = default;
     };
 
     static CLOCKS unite(CLOCKS a, CLOCKS b);
@@ -35,17 +39,15 @@ private:
     void create_atom_callback(CDB_ATOM_NODE* atom) override;
     void link_callback(CDB_ATOM_ITERM* load) override;
 
-    bool has_several_clocks();  // with one, nothing crosses and nothing is noted
-    void look_at_netlist();
+    void look_at_netlist();  // unless that is done
     void number_clock(const CDB_ATOM_OTERM* clock);
-    void note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_NODE* load);
+    void note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_ITERM* load);
     void note_links_of(const CDB_ATOM_NODE* atom);
     void pass_on();  // what the last links brought to tables
 
+    // An atom's own clocks, none while the design has a single one; and with those that pass through it.
     CLOCKS get_own_clocks(const CDB_ATOM_NODE* atom) const;
-    // Its own, and those that are heard through it.
-    CLOCKS get_clocks(const CDB_ATOM_NODE* atom, CLOCKS ENDS::*end) const;
-    void add(const CDB_ATOM_NODE* atom, CLOCKS ENDS::*end, CLOCKS clocks);
+    CLOCKS get_clocks(const CDB_ATOM_NODE* atom, CLOCKS passing) const;
 
     const CDB_ATOM_NETLIST* m_netlist;
     AMM_ATOM_MOD_UTILITY* m_amu;

@@ -31,14 +31,19 @@ bool ends_reset(const CDB_ATOM_NODE* ff) {
     return data && data->is_vcc_or_gnd() && get_source(ff, DB_ACLR);
 }
 
-// Is there such a load, straight or behind an inverter?
+// Is there such a load?
 template <typename TEST>
 bool has_load(const CDB_ATOM_OTERM* signal, const TEST& is_it) {
-    return std::ranges::any_of(signal->fanout(CDB_TRAVERSE::FLAT), [&](const CDB_ATOM_ITERM* load) {
-        if (!fitcc_get_only_input(load->get_my_node())) return is_it(load);
-        const CDB_ATOM_OTERM* inverse = load->get_my_node()->get_output_term_by_type(DB_COMB_OUT);
-        return std::ranges::any_of(inverse->fanout(CDB_TRAVERSE::FLAT), is_it);
-    });
+    return std::ranges::any_of(signal->fanout(CDB_TRAVERSE::FLAT), is_it);
+}
+
+// Is there one behind this load, if that belongs to a table?
+template <typename TEST>
+bool has_load_behind(const CDB_ATOM_ITERM* load, const TEST& is_it) {
+    const CDB_ATOM_NODE* table = load->get_my_node();
+    return table->is_lcell_comb() && std::ranges::any_of(table->oterms(), [&](const CDB_ATOM_OTERM* output) {
+               return has_load(output, is_it);
+           });
 }
 
 bool is_register_data(const CDB_ATOM_ITERM* load) {
@@ -47,17 +52,43 @@ bool is_register_data(const CDB_ATOM_ITERM* load) {
 
 // Several registers of one clock that take a pin's data would disagree about it if it came at any time.
 bool is_alone_at_pin(const CDB_ATOM_NODE* ff, const CDB_ATOM_OTERM* pin) {
-    return !has_load(pin, [ff](const CDB_ATOM_ITERM* load) {
+    const auto is_rival = [ff](const CDB_ATOM_ITERM* load) {
         return is_register_data(load) && load->get_my_node() != ff && have_one_clock(load->get_my_node(), ff);
+    };
+    return !has_load(pin, [&](const CDB_ATOM_ITERM* load) {
+        return is_rival(load) ||
+               (fitcc_get_only_input(load->get_my_node()) && has_load_behind(load, is_rival));
+    });
+}
+
+bool drives_one_register(const CDB_ATOM_NODE* ff) {
+    const CDB_ATOM_OTERM* output = ff->get_own_oterm();
+    return output->has_fanout_exactly(1) && is_register_data(output->get_first_fanout(CDB_TRAVERSE::FLAT));
+}
+
+bool is_pin(const CDB_ATOM_OTERM* source) {
+    return source && source->get_my_node()->is_pin();
+}
+
+// Is it a table with a pin among its inputs?
+bool has_pin_behind(const CDB_ATOM_OTERM* source) {
+    return source && source->get_my_node()->is_lcell_comb() &&
+           std::ranges::any_of(source->get_my_node()->iterms(), [](const CDB_ATOM_ITERM* input) {
+               return is_pin(input->get_source(CDB_TRAVERSE::FLAT));
+           });
+}
+
+bool samples_pin(const CDB_ATOM_NODE* ff) {
+    const bool has_second_stage = drives_one_register(ff);
+    return std::ranges::any_of(DATA_PORTS, [&](DB_INPUT_PORT_TYPE port) {
+        const CDB_ATOM_OTERM* source = get_source(ff, port);
+        return has_second_stage ? is_pin(source) || has_pin_behind(source)
+                                : is_pin(source) && is_alone_at_pin(ff, source);
     });
 }
 
 bool is_first_stage(const CDB_ATOM_NODE* ff) {
-    if (ends_reset(ff) || FITCC_ENV::s_env->get_crossings()->hears_other_clock(ff)) return true;
-    return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
-        const CDB_ATOM_OTERM* source = get_source(ff, port);
-        return source && source->get_my_node()->is_pin() && is_alone_at_pin(ff, source);
-    });
+    return ends_reset(ff) || samples_pin(ff) || FITCC_ENV::s_env->get_crossings()->hears_other_clock(ff);
 }
 
 bool is_second_stage(const CDB_ATOM_NODE* ff) {
@@ -68,9 +99,12 @@ bool is_second_stage(const CDB_ATOM_NODE* ff) {
     });
 }
 
+// Behind a table, too: a table that changes from one such register to another could show a short pulse.
 bool drives_pin(const CDB_ATOM_NODE* ff) {
-    return has_load(ff->get_own_oterm(),
-                    [](const CDB_ATOM_ITERM* load) { return load->get_my_node()->is_pin(); });
+    const auto is_at_pin = [](const CDB_ATOM_ITERM* load) { return load->get_my_node()->is_pin(); };
+    return has_load(ff->get_own_oterm(), [&](const CDB_ATOM_ITERM* load) {
+        return is_at_pin(load) || has_load_behind(load, is_at_pin);
+    });
 }
 
 }  // namespace
@@ -100,18 +134,20 @@ void FITCC_ATOM_MOD_DRC::forbid(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op, int 
     m_forbidden[{atom->get_id(), op}] |= 1ull << reason;
 }
 
-bool FITCC_ATOM_MOD_DRC::is_guarded_stage(const CDB_ATOM_NODE* atom) const {
-    return m_is_guarding && atom->is_ff() && (is_first_stage(atom) || is_second_stage(atom));
-}
-
 bool FITCC_ATOM_MOD_DRC::is_guarded(const CDB_ATOM_NODE* atom) const {
     if (!m_is_guarding || !atom->is_ff()) return false;
-    return is_guarded_stage(atom) || drives_pin(atom) ||
+    return is_first_stage(atom) || is_second_stage(atom) || drives_pin(atom) ||
            FITCC_ENV::s_env->get_crossings()->is_heard_by_other_clock(atom);
 }
 
+bool FITCC_ATOM_MOD_DRC::may_be_copied(const CDB_ATOM_NODE* atom) const {
+    if (!m_is_guarding || !atom->is_ff()) return true;
+    return !is_first_stage(atom) && !is_second_stage(atom) &&
+           !FITCC_ENV::s_env->get_crossings()->has_data_from_pin(atom);
+}
+
 bool FITCC_ATOM_DUP_UTIL::can_duplicate(CDB_ATOM_NODE* atom, DB_OUTPUT_PORT_TYPE port) {
-    if (!atom->is_modifiable() || FITCC_ENV::s_env->get_atom_mod_drc()->is_guarded_stage(atom)) return false;
+    if (!atom->is_modifiable() || !FITCC_ENV::s_env->get_atom_mod_drc()->may_be_copied(atom)) return false;
     return (atom->is_lcell_comb() && port == DB_COMB_OUT) || (atom->is_ff() && port == DB_REG_OUT);
 }
 

@@ -22,12 +22,14 @@ enum e_AMM_ATOM_MOD_OPS {
 //
 // Guarded registers may be moved, but not retimed, merged or put into a block: the hardware could fail while every
 // simulation agrees. They are
-// - those that hear another clock, straight or through tables (FITCC_CROSSINGS), or that take their data straight
-//   from an input pin, alone among the registers of their clock, or that end a reset, with constant data and an
-//   asynchronous clear. These are the first stages of synchronisers: neither they nor their only load, if that is a
-//   register too, may be copied either;
-// - those that another clock hears, and any that drives an output pin straight.
-// For pins "straight" includes the way through boxes and through an inverter.
+// - first stages of synchronisers: a register that hears another clock, straight or through tables; one that takes
+//   its data from an input pin, either straight and alone among the registers of its clock, or straight or through
+//   one table when a register is its only load; and one that ends a reset, with constant data and an asynchronous
+//   clear;
+// - the only load of a first stage, if that is a register too;
+// - those that another clock hears, and those that drive an output pin, straight or through one table.
+// Stages of synchronisers may not be copied either, nor any register whose data hear an input pin: if that changes
+// with the clock, the copies could disagree. Boxes don't count, nor do inverters beside a pin or between stages.
 class FITCC_ATOM_MOD_DRC {
 public:
     // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at
@@ -38,7 +40,7 @@ public:
     void forbid(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op, int reason);
 
     void set_guarding(bool is_guarding) { m_is_guarding = is_guarding; }  // on from the start
-    bool is_guarded_stage(const CDB_ATOM_NODE* atom) const;               // of a synchroniser
+    bool may_be_copied(const CDB_ATOM_NODE* atom) const;                  // as far as guarding goes
 
 private:
     bool is_guarded(const CDB_ATOM_NODE* atom) const;

@@ -93,6 +93,7 @@ TEST(FitccCrossings, MissesNothingAfterEdits) {
                 if (atom->is_ff()) {
                     EXPECT_GE(followed.hears_other_clock(atom), fresh.hears_other_clock(atom));
                     EXPECT_GE(followed.is_heard_by_other_clock(atom), fresh.is_heard_by_other_clock(atom));
+                    EXPECT_GE(followed.has_data_from_pin(atom), fresh.has_data_from_pin(atom));
                 }
                 for (const CDB_ATOM_NODE* signal : cells) {
                     EXPECT_GE(followed.is_foreign_to_listeners(signal->get_own_oterm(), atom),

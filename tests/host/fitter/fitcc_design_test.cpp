@@ -105,7 +105,8 @@ TEST_F(FitccDesign, Permissions) {
 TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     ATOM_DESIGN d;
     const ATOM_SIGNAL a = d.input("a"), clk = d.clock("clk", 1000), other_clk = d.clock("other_clk", 1000);
-    const ATOM_SIGNAL logic = d.lut("logic", "A & B", {a, d.input("b")});
+    const ATOM_SIGNAL constant = d.reg("constant", ATOM_SIGNAL::vcc(), {clk});
+    const ATOM_SIGNAL logic = d.lut("logic", "!A", {constant});
     const auto invert = [&](ATOM_SIGNAL signal) {
         return d.lut(signal.atom()->get_string_hpath() + "_inverter", "!A", {signal});
     };
@@ -130,12 +131,19 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL behind_logic =
         d.reg("behind_logic", d.lut("choice", "A & B", {far_source, from_clock[2]}), {other_clk});
 
-    // A word that is written to several places, and a pin that each clock samples once.
+    const ATOM_BUS behind_choice =
+        d.reg_chain("behind_choice", d.lut("loop_back", "A & B", {constant, d.input("u")}), 3, {clk});
+    const ATOM_SIGNAL sampler = d.reg("sampler", d.lut("masked", "A & B", {constant, d.input("v")}), {clk});
+    d.regs("listener", {sampler, sampler}, {clk});
+    const ATOM_SIGNAL select = d.reg("select", logic, {clk});
+    d.output("x", d.lut("mode", "A & B", {select, d.lut("deep", "!A", {logic})}));
+
+    // A word that is written to several places, a second synchroniser, and a pin that each clock samples once.
     const ATOM_BUS word = d.regs("word", {a, invert(a)}, {clk});
+    const ATOM_BUS second = d.reg_chain("second", a, 2, {clk});
     const ATOM_SIGNAL own_sample = d.reg("own_sample", a, {other_clk});
 
     const ATOM_BUS reset = d.reg_chain("reset", ATOM_SIGNAL::vcc(), 3, {.clock = clk, .clear = a});
-    const ATOM_SIGNAL constant = d.reg("constant", ATOM_SIGNAL::vcc(), {clk});
 
     d.enter("box");
     const ATOM_BUS inner = d.reg_chain("inner", d.input("t"), 2, {clk});
@@ -146,7 +154,7 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     d.output("z", inner_to_pin);
     d.begin_stage(KORA_POST_APL_BLE);
 
-    enum GUARD { FREE, MAY_BE_COPIED, STAGE };
+    enum GUARD { FREE, MAY_BE_COPIED, MAY_BE_RETIMED, STAGE };
     const std::pair<ATOM_SIGNAL, GUARD> rows[] = {
         {from_pin[0], STAGE},
         {from_pin[1], STAGE},
@@ -168,8 +176,15 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {from_inverted, STAGE},
         {far_source, MAY_BE_COPIED},
         {behind_logic, STAGE},
-        {word[0], FREE},
-        {word[1], FREE},
+        {behind_choice[0], STAGE},
+        {behind_choice[1], STAGE},
+        {behind_choice[2], FREE},
+        {sampler, MAY_BE_RETIMED},
+        {select, MAY_BE_COPIED},
+        {word[0], MAY_BE_RETIMED},
+        {word[1], MAY_BE_RETIMED},
+        {second[0], STAGE},
+        {second[1], STAGE},
         {own_sample, STAGE},
         {reset[0], STAGE},
         {reset[1], STAGE},
@@ -192,12 +207,12 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
                                                            false);
             };
             for (const e_AMM_ATOM_MOD_OPS op : {AMM_OP_RETIME, AMM_OP_MERGE_REGISTERS, AMM_OP_DSP_REGPACK})
-                EXPECT_EQ(is_allowed(op), !is_guarding || guard == FREE) << op;
+                EXPECT_EQ(is_allowed(op), !is_guarding || guard == FREE || guard == MAY_BE_RETIMED) << op;
             for (const e_AMM_ATOM_MOD_OPS op : {AMM_OP_MOVE, AMM_OP_COLLAPSE_LUT, AMM_OP_RESYNTHESISE})
                 EXPECT_TRUE(is_allowed(op)) << op;
             EXPECT_EQ(FITCC_ENV::s_env->get_atom_dup_util()->can_duplicate(signal.atom(),
                                                                            signal.driver()->get_port_type()),
-                      !is_guarding || guard != STAGE);
+                      !is_guarding || guard == FREE || guard == MAY_BE_COPIED);
         }
     }
 }

@@ -45,9 +45,8 @@ bool KORA_RESYN::can_expand(const KORA_RESYN_VAR& var, int partition) const {
     if (std::ranges::count(m_expand_nodes, lut) != 0 || m_vars->find_var(lut) != &var) return false;
     const KORA_DESIGN* design = KORA_DESIGN::Get();
     return design->get_partition_id(lut) == partition && kora_have_same_region(lut, m_expand_nodes[0]) &&
-           design->lab_is_modifiable(lut) &&
-           !is_node_driven_by_locally_routed_clock(lut) && contains_resynth_lut(lut) &&
-           check_node_driven_by_clock(lut, /*show_refusal=*/true) &&
+           design->lab_is_modifiable(lut) && !is_node_driven_by_locally_routed_clock(lut) &&
+           contains_resynth_lut(lut) && check_node_driven_by_clock(lut, /*show_refusal=*/true) &&
            (!m_area_mode || good_area_expand(var.oterm));
 }
 

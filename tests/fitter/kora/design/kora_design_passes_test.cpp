@@ -257,7 +257,8 @@ TEST(KORA_DESIGN_PASSES, copies_of_registers_that_the_router_made_are_merged) {
          false},
     };
     for (const auto& row : rows) {
-        for (const std::string obstacle : {"none", "a locked copy", "a copy in a region", "an original not to be merged"}) {
+        for (const std::string obstacle :
+             {"none", "a locked copy", "a copy in a region", "an original not to be merged"}) {
             SCOPED_TRACE(std::string("difference: ") + row.difference + ", obstacle: " + obstacle);
             ATOM_DESIGN d;
             const ATOM_SIGNAL clk = d.clock("clk", 1000), x = d.input("x"), y = d.input("y");

@@ -57,7 +57,8 @@ std::unique_ptr<KORA_SOLN> KORA_RESYN::resyn_node(CDB_ATOM_NODE* root, const TDC
     if (!can_be_resynth_root(root) || !KORA_DESIGN::Get()->has_connected_data_port(root)) return nullptr;
     if (must_not_glitch(root)) return nullptr;
     init(root, wns_map);
-    std::unique_ptr<KORA_SOLN> soln = do_expand(root) && div_synth() ? is_good_resynth() : nullptr;
+    std::unique_ptr<KORA_SOLN> soln;
+    if (do_expand(root) && div_synth() && !lets_other_clock_in(root)) soln = is_good_resynth();
     cleanup();
     return soln;
 }

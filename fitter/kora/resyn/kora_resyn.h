@@ -46,6 +46,7 @@ private:
     // Dividing it.
     bool div_synth();
     bool divide_once();
+    bool lets_other_clock_in(const CDB_ATOM_NODE* root) const;
     bool already_used_divisor(const BDD_KBDD& divisor);
     bool div_knock_vars(BDD_KBDD& divisor);
     BDD_KBDD div_trim_vars(BDD_KBDD divisor);

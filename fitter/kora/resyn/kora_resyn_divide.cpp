@@ -1,11 +1,14 @@
 // Dividing the collapsed function into tables, and their timing.
 #include <algorithm>
 #include <climits>
+#include <ranges>
 
 #include "fitter/kora/h/kora_design.h"
 #include "fitter/kora/h/kora_msg.h"
 #include "fitter/kora/h/kora_require.h"
 #include "fitter/kora/resyn/kora_resyn.h"
+#include "host/fitter/fitcc_crossings.h"
+#include "host/fitter/fitcc_env.h"
 
 namespace {
 
@@ -55,6 +58,25 @@ bool KORA_RESYN::divide_once() {
     show_function("AFTER DIVISION", m_div->m_fn.m_cover);
     if (m_max_luts == NO_LUT_LIMIT || get_area() <= m_max_luts) return true;
     if (m_verbose) kora_msg_debug("** Max_luts bailout (%d > %d) **", get_area(), m_max_luts);
+    return false;
+}
+
+// A word from another clock changes at any time while a settled flag holds it back. The new tables agree on
+// that only when each of its bits has a single way to the root: on a second one it is early or late.
+bool KORA_RESYN::lets_other_clock_in(const CDB_ATOM_NODE* root) const {
+    FITCC_CROSSINGS* crossings = KORA_DESIGN::Get()->m_fitcc_env->get_crossings();
+    std::vector<int> ways(m_vars->m_var_list.size());  // from each variable to the root; 2 stands for more
+    const auto add_ways = [&ways](const BDD_KBDD& fn, int count) {
+        for (const int id : kora_get_support(fn)) ways[id] = std::min(ways[id] + count, 2);
+    };
+    add_ways(m_div->m_fn.m_cover, 1);
+    for (const KORA_RESYN_VAR& var : m_vars->m_var_list | std::views::reverse) {
+        if (!var.oterm) {
+            add_ways(var.bdd, ways[var.id]);
+        } else if (ways[var.id] > 1 && crossings->is_foreign_to_listeners(var.oterm, root)) {
+            return true;
+        }
+    }
     return false;
 }
 

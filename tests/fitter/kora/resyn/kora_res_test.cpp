@@ -1,6 +1,7 @@
 #include "fitter/kora/h/kora_res.h"
 
 #include <functional>
+#include <span>
 
 #include "fitter/kora/h/kora_trial.h"
 #include "host/fitter/fitcc_env.h"
@@ -93,6 +94,50 @@ INSTANTIATE_TEST_SUITE_P(
                     RANDOM_CASE{"vemo", DEV_FAMILY_MORPA, KORA_POST_APL_BLE, "kora_resyn_vemo_compat"},
                     RANDOM_CASE{"area", DEV_FAMILY_ZANDOR, KORA_POST_APL_BLE, nullptr, true}),
     [](const auto& info) { return info.param.name; });
+
+// Cones with a word from another clock among their signals.
+class CROSSED_CONES : public RANDOM_CONES {
+protected:
+    CROSSED_CONES() : RANDOM_CONES(/*seed=*/1, /*inputs=*/10) {
+        const ATOM_SIGNAL other_clk = d.clock("other_clk", 300);
+        for (const ATOM_SIGNAL& bit : word()) d.connect(bit.atom(), DB_CLOCK, other_clk);
+    }
+    std::span<const ATOM_SIGNAL> word() const { return std::span(m_inputs).first(4); }
+
+    static int count_ways(const CDB_ATOM_NODE* from, const CDB_ATOM_NODE* to) {
+        if (from == to || !to->is_lcell_comb()) return from == to;
+        int ways = 0;
+        for (const CDB_ATOM_ITERM* iterm : to->iterms()) {
+            if (const CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::FLAT))
+                ways += count_ways(from, source->get_my_node());
+        }
+        return ways;
+    }
+    // The ways beyond the first that its bits have to the root.
+    int count_second_ways(const CDB_ATOM_NODE* root) const {
+        int count = 0;
+        for (const ATOM_SIGNAL& bit : word()) count += std::max(count_ways(bit.atom(), root) - 1, 0);
+        return count;
+    }
+};
+
+// On a second way a bit could get through while a flag holds the word back.
+TEST_F(CROSSED_CONES, get_no_second_way_for_the_word) {
+    std::vector<CDB_ATOM_NODE*> ends;
+    while (ends.size() < 500) {
+        const ATOM_SIGNAL root = add_cone(3, /*shares_tables=*/false);
+        ends.push_back(root.driver()->get_first_fanout(CDB_TRAVERSE::LOCAL)->get_my_node());
+    }
+    begin();
+    KORA_RES trick(-1, /*area_mode=*/false);
+    int rebuilt = 0;
+    for (const CDB_ATOM_NODE* end : ends) {
+        const int before = count_second_ways(driver(end, DB_DATAIN));
+        rebuilt += rebuild(propose(trick, driver(end, DB_DATAIN)));
+        EXPECT_LE(count_second_ways(driver(end, DB_DATAIN)), before) << end->get_string_hpath();
+    }
+    EXPECT_GT(rebuilt, 100);
+}
 
 // A late signal and eight early ones through two tables, the late one through both.
 class KORA_RES_TEST : public TRICK_FIXTURE {

@@ -15,6 +15,8 @@ protected:
     CDB_ATOM_NODE* add_cone(int levels, bool shares_tables);  // its root, which has a register behind it
     std::vector<uint64_t> simulate_all_inputs();
 
+    ATOM_BUS m_inputs;
+
 private:
     CDB_ATOM_NODE* add_lut(int levels, bool shares_tables);
     ATOM_SIGNAL pick_signal(int levels, bool shares_tables);
@@ -22,7 +24,6 @@ private:
     int pick(int count) { return int(m_random() % count); }
 
     std::mt19937_64 m_random;
-    ATOM_BUS m_inputs;
     ATOM_BUS m_luts;  // of the cone that is being made
     int m_lut_count = 0;
     int m_cone_count = 0;

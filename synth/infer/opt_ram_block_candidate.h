@@ -51,6 +51,7 @@ public:
     virtual int get_actual_depth() const = 0;
     virtual int get_read_data_width() const { return get_data_width(); }
     virtual int get_write_data_width() const { return get_data_width(); }
+    virtual int get_maximum_depth() const { return INT_MAX; }  // words of a block that it may use
     virtual int get_ram_read_depth() const { return get_ram_depth(); }
     virtual int get_ram_write_depth() const { return get_ram_depth(); }
     virtual int get_n_bits() const = 0;

@@ -44,8 +44,12 @@ int OPT_RAM_BLOCK_INFO::count_stacked_blocks(int depth, int width) const {
 }
 
 int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(const OPT_RAM_BLOCK_CANDIDATE* candidate) const {
-    return get_number_of_blocks_for_ram(candidate->get_ram_read_depth(), candidate->get_read_data_width(),
-                                        candidate->get_write_data_width());
+    const int depth = std::max(candidate->get_ram_read_depth(), candidate->get_ram_write_depth());
+    const int n_slices = std::max(1, infer_divide_up(depth, candidate->get_maximum_depth()));
+    const int64_t n_blocks =
+        get_number_of_blocks_for_ram(infer_divide_up(candidate->get_ram_read_depth(), n_slices),
+                                     candidate->get_read_data_width(), candidate->get_write_data_width());
+    return infer_saturate(n_slices * n_blocks);
 }
 
 int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(const OPT_RAM_WYSIWYG_GROUP* group) const {

@@ -75,6 +75,14 @@ TEST(RamBlockInfo, CountsBlocksByBitsPortAndConfiguration) {
     EXPECT_EQ(BLOCKS(14).medium->get_max_port_width_for_depth(100000), 1);
 }
 
+TEST(RamBlockInfo, UsesNoMoreWordsOfABlockThanTheUserAllows) {
+    GATE_DESIGN d;
+    const auto ram = make_sized_candidate(d, 1024, 20);
+    EXPECT_EQ(BLOCKS(45).medium->get_number_of_blocks_for_ram(ram.get()), 1);
+    ram->m_maximum_depth = 256;
+    EXPECT_EQ(BLOCKS(45).medium->get_number_of_blocks_for_ram(ram.get()), 4);
+}
+
 TEST(RamBlockInfo, UtilizationHoldsForHugeMemories) {
     GATE_DESIGN d;
     const auto ram = make_sized_candidate(d, 1 << 30, 40);

@@ -39,7 +39,11 @@ void OPT_RAM_CANDIDATE::issue_msg_for_uninferred_ram() {
 
 int OPT_RAM_CANDIDATE::get_ram_block_type() const {
     if (is_register_bank()) return m_is_orvdpram ? CDB_RAM_BLOCK_LUTRAM : CDB_RAM_BLOCK_AUTO;
-    return static_cast<const CDB_SGATE_RAM*>(m_ram_node)->get_ram_block_type();
+    const auto* gate = static_cast<const CDB_SGATE_RAM*>(m_ram_node);
+    // No other type can keep its outputs at 0 while nothing is read.
+    const bool needs_m20k = gate->get_force_to_zero() && m_family_info->force_to_zero_ok;
+    const int type = gate->get_ram_block_type();
+    return type == CDB_RAM_BLOCK_AUTO && needs_m20k ? CDB_RAM_BLOCK_M20K : type;
 }
 
 int OPT_RAM_CANDIDATE::get_address_width() const {

@@ -152,7 +152,6 @@ private:
     void set_force_to_zero() {
         const auto* gate = static_cast<const CDB_SGATE_RAM*>(m_ram.get_ram_gate());
         if (!gate || !gate->get_force_to_zero() || !m_family_info->force_to_zero_ok) return;
-        if (gate->get_ram_block_type() == CDB_RAM_BLOCK_AUTO) m_instance.set("RAM_BLOCK_TYPE", "M20K");
         m_instance.set("ENABLE_FORCE_TO_ZERO", "TRUE");
     }
 

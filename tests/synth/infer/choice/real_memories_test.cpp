@@ -180,6 +180,9 @@ TEST(Ramstyles, CountInTheBlocksThatTheyName) {
         for (const auto& [name, ramstyle] : c.ramstyles) m.run.set_option(name, ACF_RAMSTYLE, ramstyle);
         EXPECT_EQ(m.decide(), c.expected) << c.memories;
     }
+    MEMORIES m({TESKA, 1, 1, 0, PLENTY}, "r16x4 r8x3");
+    m.gates[0]->set_force_to_zero(true);  // asks for an M20K as well
+    EXPECT_EQ(m.decide(), "MS");
 }
 
 class RandomMemories : public testing::TestWithParam<int> {};

@@ -166,8 +166,8 @@ TEST(RamParameters, ForceToZeroNeedsTheFamily) {
         RAM_DESIGN d(family);
         RAM_PLAN{.a = {.output = PLAIN}}.build(d)->set_force_to_zero(true);
         d.infer();
-        EXPECT_EQ(d.parameters().ends_with("RAM_BLOCK_TYPE=M20K ENABLE_FORCE_TO_ZERO=TRUE"),
-                  family == DEV_FAMILY_TESKA);
+        for (const char* parameter : {"RAM_BLOCK_TYPE=M20K", "ENABLE_FORCE_TO_ZERO=TRUE"})
+            EXPECT_EQ(d.parameters().find(parameter) != std::string::npos, family == DEV_FAMILY_TESKA);
     }
 }
 

@@ -34,10 +34,13 @@ CHANGE connects(const char* reg, CDB_SGATE_DFF::POSITION position, const char* s
         GATE_DESIGN::connect(find_gate(d, reg), position, find_gate(d, source));
     };
 }
-void read_only_while_writing(RAM_DESIGN& d, GATE*) {
+// Each with a gate of its own for the one enable, as front ends leave it.
+void read_only_while_writing(RAM_DESIGN& d, GATE* gate) {
+    const GATE_SIGNAL we = find_gate(d, "we_a"), enable = find_gate(d, "en0");
+    d.and_gate({we, enable}).connect(gate->get_iterm_by_type(DB_PORT_A_WRITE_ENABLE, 0));
     for (int bit = 0; bit < 4; ++bit)
         GATE_DESIGN::connect(find_gate(d, "out_a[" + std::to_string(bit) + "]"), CDB_SGATE_DFF::ENABLE,
-                             find_gate(d, "we_a"));
+                             d.and_gate({we, enable}));
 }
 void write_always(RAM_DESIGN&, GATE* gate) {
     gate->get_iterm_by_type(DB_PORT_A_WRITE_ENABLE, 0)->set_vcc();

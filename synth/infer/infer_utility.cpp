@@ -91,17 +91,17 @@ HDB_INSTANCE_NAME* infer_get_memory_option_name(CDB_SGATE_NODE* node, const CDB_
 
 ACF_ENUM_VALUE_ENUM get_ramstyle(CDB_SGATE_NODE* node, CDB_SGATE_HIERARCHY* hierarchy) {
     INFER_ASSERT(node != NULL);
-    const HDB_INSTANCE_NAME* instance_name = infer_get_option_name(node, hierarchy);
-    if (const auto style = infer_get_enum_option(instance_name, ACF_RAMSTYLE)) return *style;
-
+    const auto style = infer_get_enum_option(infer_get_option_name(node, hierarchy), ACF_RAMSTYLE);
     CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(node);
-    if (!mux) return ACF_VALUE_AUTO;
+    if (!mux || (style && mux->get_instance_name())) return style.value_or(ACF_VALUE_AUTO);
+    // Without a name of its own it has the style of its hierarchy block, and a register may have another.
     const auto [output_register, first_word] = infer_get_neighbour_registers(mux);
     for (const CDB_SGATE_NODE* dff : {output_register, first_word}) {
         if (!dff) continue;
-        if (const auto style = infer_get_enum_option(dff->get_instance_name(), ACF_RAMSTYLE)) return *style;
+        const auto own_style = infer_get_enum_option(dff->get_instance_name(), ACF_RAMSTYLE);
+        if (own_style && own_style != style) return *own_style;
     }
-    return ACF_VALUE_AUTO;
+    return style.value_or(ACF_VALUE_AUTO);
 }
 
 int get_ram_type(ACF_ENUM_VALUE_ENUM ramstyle) {

@@ -51,8 +51,8 @@ inline constexpr auto infer_get_bool_option = infer_get_option<HDB_BOOL>;
 inline constexpr auto infer_get_int_option = infer_get_option<HDB_INT>;
 inline constexpr auto infer_get_enum_option = infer_get_option<HDB_ENUM>;
 
-// The user's choice of memory for a gate, ACF_VALUE_AUTO for none. A multiplexer without a style has that of
-// a register next to it.
+// The user's choice of memory for a gate, ACF_VALUE_AUTO for none. For a multiplexer without a style of its own that
+// of a register next to it counts.
 ACF_ENUM_VALUE_ENUM get_ramstyle(CDB_SGATE_NODE* node, CDB_SGATE_HIERARCHY* hierarchy);
 int get_ram_type(ACF_ENUM_VALUE_ENUM ramstyle);  // CDB_RAM_BLOCK_TYPE
 

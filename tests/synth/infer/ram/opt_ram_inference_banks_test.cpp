@@ -224,6 +224,10 @@ TEST(RegisterBank, FollowsTheUsersWishes) {
         {"MLAB 2", [](RAM_DESIGN& d) { set(d, "word0[1]", ACF_RAMSTYLE, ACF_VALUE_MLAB); }},
         {"", [](RAM_DESIGN& d) { set(d, "word0", ACF_RAMSTYLE, ACF_VALUE_LOGIC); }},
         {"MLAB", [](RAM_DESIGN& d) { set(d, "word0", ACF_RAMSTYLE, ACF_VALUE_MLAB); }},
+        {"",
+         [](RAM_DESIGN& d) {
+             set(d, "", ACF_RAMSTYLE, ACF_VALUE_M20K), set(d, "word0", ACF_RAMSTYLE, ACF_VALUE_LOGIC);
+         }},
         {"3",
          [](RAM_DESIGN& d) {
              set(d, "word0", ACF_RAMSTYLE, ACF_VALUE_MLAB), d.family_info.has_mlab = false;

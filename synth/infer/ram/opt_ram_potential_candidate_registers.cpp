@@ -58,14 +58,19 @@ void OPT_RAM_POTENTIAL_CANDIDATE::find_read_address_dffs(RAM_BUS& address) const
 // A port of a true dual port has one address register, without controls, for reads and writes.
 bool OPT_RAM_POTENTIAL_CANDIDATE::can_tdp_keep_read_address_dffs(PORT port) const {
     const RAM_BUS& address = m_read[port].address;
-    const RAM_WRITE_PORT& write = m_write[port];
     if (address.dff_signals.clock_enable_iterm || address.dff_signals.clear_iterm) return false;
-    if (write.is_unconnected()) return true;
-    if (!rtl_iterms_have_same_source(address.dff_signals.clock_iterm, write.we_signals.clock_iterm))
-        return false;
+    if (m_write[port].is_unconnected()) return true;
     // The two read ports may yet change places.
-    if (port == PORT_A && is_mixed_width_tdp() && m_write[PORT_B].is_unconnected()) return true;
-    return rtl_iterm_vectors_have_same_source(address.dff_d_iterm_vec, write.address.dff_d_iterm_vec);
+    const bool may_be_any_address =
+        port == PORT_A && is_mixed_width_tdp() && m_write[PORT_B].is_unconnected();
+    const bool may_be_crossed = !m_read[PORT_A].is_unconnected && !m_read[PORT_B].is_unconnected;
+    return std::ranges::any_of(BOTH_PORTS, [&](PORT writer) {
+        const RAM_WRITE_PORT& write = m_write[writer];
+        return (writer == port || may_be_crossed) &&
+               rtl_iterms_have_same_source(address.dff_signals.clock_iterm, write.we_signals.clock_iterm) &&
+               (may_be_any_address ||
+                rtl_iterm_vectors_have_same_source(address.dff_d_iterm_vec, write.address.dff_d_iterm_vec));
+    });
 }
 
 // Behind it

@@ -224,6 +224,11 @@ const CASE ACCEPTED[] = {
      two_ports(behaving(NEW), {.address = PLAIN}, {.address = PLAIN, .output = ENABLED})},
     {"TwoPortsOldDataBehindAddresses", "BIDIR_DUAL_PORT",
      two_ports(behaving(OLD, OLD), {.address = PLAIN}, {.address = PLAIN})},
+    {"TwoPortsCrossedBehindAddresses",
+     "BIDIR_DUAL_PORT",
+     {.a = {.reads_at = 1, .address = PLAIN, .output = PLAIN},
+      .b = {.reads_at = 0, .address = PLAIN, .output = PLAIN},
+      .behavior = behaving(OLD, OLD)}},
     {"TwoPortsMixedOldData", "BIDIR_DUAL_PORT", two_ports(behaving(OLD, OLD), BYPASSED, BYPASSED)},
     {"TwoPortsOfTwoWidthsNotInMlab", "BIDIR_DUAL_PORT",
      in_mlab(

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <span>
+#include <vector>
 
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/fitter/lblk_lab.h"
@@ -29,6 +30,25 @@ void fitter_find_point_around(int x, int y, int reach, ACCEPT accept) {
         }
     }
 }
+
+// Carry chains and LUTRAM keep the place that they got.
+bool fitter_stays_in_lab(const CDB_ATOM_NODE* atom);
+
+// Where some cells sit, to put them back there.
+class FITTER_SEATS {
+public:
+    FITTER_SEATS(FITTER_LABMGR& lab_mgr, FITTER_CELLS cells);  // null stands for no cell
+    void vacate() const;
+    void restore() const;
+
+private:
+    struct SEAT {
+        CDB_ATOM_NODE* cell;
+        int lab = -1, ale = -1, frag = -1;
+    };
+    FITTER_LABMGR& m_lab_mgr;
+    std::vector<SEAT> m_seats;
+};
 
 // Lets the checker find slots.
 inline constexpr LBLK_OPTS FITTER_MAY_PLACE = [] {

@@ -12,6 +12,7 @@
 #include "host/fitter/dev_device.h"
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitter_labmgr.h"
+#include "host/fitter/fitter_room_maker.h"
 #include "host/fitter/lblk_cell.h"
 #include "host/timing/tdc.h"
 #include "host/timing/tdc_times.h"
@@ -120,6 +121,7 @@ int FITTER_LAB_BUILDER::build(CDB_ATOM_NETLIST* netlist) {
         place_confined_cells();
         place_cells(m_cells, critical, all_labs);
     }
+    make_room();
     return finish();
 }
 
@@ -240,6 +242,13 @@ void FITTER_LAB_BUILDER::place_rest(CELLS candidates) {
         if (!is_in_lab(atom)) groups.push_back({{atom}, atom->get_x(), atom->get_y()});
     }
     place_groups(groups);
+}
+
+void FITTER_LAB_BUILDER::make_room() {
+    std::vector<CDB_ATOM_NODE*> left_over;
+    std::ranges::copy_if(m_cells, std::back_inserter(left_over),
+                         [this](auto* cell) { return !is_in_lab(cell) && !cell->is_lutram(); });
+    if (!left_over.empty()) FITTER_ROOM_MAKER(m_device, m_design, m_lab_mgr).place(left_over);
 }
 
 int FITTER_LAB_BUILDER::finish() {

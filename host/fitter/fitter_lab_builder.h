@@ -10,8 +10,8 @@ class FITCC_DESIGN;
 class FITCC_DEVICE;
 
 // Puts the cells of a placed netlist into LABs: each into the nearest one that takes it and that its
-// constraints allow; critical cells choose first, unless that leaves a confined cell without room. Made for
-// one design and one call.
+// constraints allow; critical cells choose first, unless that leaves a confined cell without room. Cells that find
+// none make others give way (FITTER_ROOM_MAKER). Made for one design and one call.
 class FITTER_LAB_BUILDER {
 public:
     FITTER_LAB_BUILDER(const FITCC_DEVICE& device, const FITCC_DESIGN& design, FITTER_LABMGR& lab_mgr);
@@ -40,7 +40,8 @@ private:
     void place_confined_cells();  // those with the least choice first
     // `critical` is a beginning of `cells`; `choice` the number of LABs that each may go to, at most.
     void place_cells(CELLS cells, CELLS critical, int choice);
-    int finish();  // writes points and ids; returns the number of cells without a LAB
+    void make_room();  // for the cells that are left over
+    int finish();      // writes points and ids; returns the number of cells without a LAB
 
     // The steps of place_cells, hardest cells first. Each leaves what it can't place to the next.
     void place_lutrams(CELLS candidates);

@@ -4,7 +4,6 @@
 #include <climits>
 #include <cmath>
 
-#include "host/atoms/cut.h"
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitter_cells.h"
 #include "host/fitter/fitter_labmgr.h"
@@ -22,32 +21,6 @@ constexpr size_t MAX_RIVALS = 6;  // asked in one LAB
 constexpr int REACH = 4;          // grid steps from a cell's point
 
 constexpr int UNCONSTRAINED = INT_MAX / 4;  // a margin; sums of a few still fit
-
-// Where some cells sit, to put them back there.
-class SEATS {
-public:
-    SEATS(FITTER_LABMGR& lab_mgr, FITTER_CELLS cells) : m_lab_mgr(lab_mgr) {
-        for (CDB_ATOM_NODE* cell : cells) {
-            SEAT& seat = m_seats.emplace_back(cell);
-            seat.lab = lab_mgr.get_atom_lab(cell, &seat.ale, &seat.frag);
-        }
-    }
-    void vacate() const {
-        for (const SEAT& seat : m_seats) m_lab_mgr.remove_atom_from_lab(seat.cell);
-    }
-    void restore() const {
-        vacate();
-        for (const SEAT& seat : m_seats) m_lab_mgr.add_atom_to_slot(seat.cell, seat.lab, seat.ale, seat.frag);
-    }
-
-private:
-    struct SEAT {
-        CDB_ATOM_NODE* cell;
-        int lab = -1, ale = -1, frag = -1;
-    };
-    FITTER_LABMGR& m_lab_mgr;
-    std::vector<SEAT> m_seats;
-};
 
 // The values with the lowest keys, at most so many, in that order. Equal ones keep theirs.
 template <typename VALUE>
@@ -121,7 +94,7 @@ bool FITTER_LAB_REPAIR::try_move(const GROUP& group, int lab, const GROUP& rival
     GROUP cells = group;
     cells.insert(cells.end(), rival.begin(), rival.end());
     const int old_lab = get_lab(group.front());
-    const SEATS seats(m_lab_mgr, cells);
+    const FITTER_SEATS seats(m_lab_mgr, cells);
     seats.vacate();
     // The LAB that is left is checked too: it may need one more line, for the signal of the cell that went.
     const bool is_legal = fitter_add_to_lab(m_lab_mgr, lab, group) &&
@@ -158,7 +131,7 @@ std::vector<int> FITTER_LAB_REPAIR::get_labs_in_reach(const GROUP& group) const 
 }
 
 std::vector<int> FITTER_LAB_REPAIR::rank_labs(const GROUP& group, const std::vector<int>& labs, int margin) {
-    const SEATS seats(m_lab_mgr, group);
+    const FITTER_SEATS seats(m_lab_mgr, group);
     std::vector<std::pair<int, int>> ranked;
     for (const int lab : labs) {
         if (!may_be_in(group, lab)) continue;
@@ -208,9 +181,7 @@ FITTER_LAB_REPAIR::GROUP FITTER_LAB_REPAIR::get_group(CDB_ATOM_NODE* cell) const
     for (const CDB_ATOM_ITERM* data : dedicated) {
         if (get_lut(data) == group.front()) group.push_back(data->get_my_node());
     }
-    const CDB_ATOM_NODE* first = group.front();
-    const bool stays = first->is_lutram() || (first->is_lcell_comb() && CUT_LCELL_UTIL::is_arithmetic(first));
-    return stays ? GROUP() : group;
+    return fitter_stays_in_lab(group.front()) ? GROUP() : group;
 }
 
 int FITTER_LAB_REPAIR::get_margin(unsigned node) const {

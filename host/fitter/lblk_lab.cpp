@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int MAX_CLOCK_ENABLES = 3;
 constexpr int MAX_CLOCKS = 2;
 constexpr int MAX_ASYNC_CLEARS = 2;
 constexpr int MAX_SYNC_CLEARS = 1;
@@ -49,7 +48,7 @@ private:
 template <typename GET>
 bool has_more_than(int limit, const std::vector<LBLK_CELL>& cells, bool none_counts, GET get) {
     using VALUE = decltype(get(cells[0]));
-    VALUE values[MAX_CLOCK_ENABLES];  // the highest limit
+    VALUE values[LBLK_CLOCK_ENABLES_PER_LAB];  // the highest limit
     int count = 0;
     for (const LBLK_CELL& cell : cells) {
         if (cell.kind != LBLK_CELL::REGISTER) continue;
@@ -87,7 +86,8 @@ void check_supply(const std::vector<LBLK_CELL>& cells, std::vector<LBLK_ILLEGALI
         return has_more_than(limit, cells, false, [signal](const LBLK_CELL& cell) { return cell.*signal; });
     };
     const auto get_clock_enable = [](const LBLK_CELL& cell) { return std::pair(cell.clock, cell.enable); };
-    refuse_if(has_more_than(MAX_CLOCK_ENABLES, cells, true, get_clock_enable), LBLK_TOO_MANY_CLOCK_ENABLES);
+    refuse_if(has_more_than(LBLK_CLOCK_ENABLES_PER_LAB, cells, true, get_clock_enable),
+              LBLK_TOO_MANY_CLOCK_ENABLES);
     refuse_if(has_more_signals(MAX_CLOCKS, &LBLK_CELL::clock), LBLK_TOO_MANY_CLOCKS);
     refuse_if(has_more_signals(MAX_ASYNC_CLEARS, &LBLK_CELL::async_clear), LBLK_TOO_MANY_ASYNC_CLEARS);
     refuse_if(has_more_signals(MAX_SYNC_CLEARS, &LBLK_CELL::sync_clear), LBLK_TOO_MANY_SYNC_CLEARS);

@@ -20,6 +20,7 @@ inline constexpr int LBLK_FRAGS_PER_HALF = LBLK_FRAGS_PER_ALE / 2;
 inline constexpr int LBLK_SLOTS_PER_LAB = LBLK_ALES_PER_LAB * LBLK_FRAGS_PER_ALE;
 inline constexpr int LBLK_LUTS_PER_LAB = LBLK_SLOTS_PER_LAB / LBLK_FRAGS_PER_HALF;
 inline constexpr int LBLK_REGISTERS_PER_LAB = LBLK_SLOTS_PER_LAB - LBLK_LUTS_PER_LAB;
+inline constexpr int LBLK_CLOCK_ENABLES_PER_LAB = 3;  // pairs of clock and clock enable
 
 // Why a LAB was refused. A data input is a LUT's data input or a register's data or synchronous data
 // input that is driven by a signal which is not global.

@@ -268,6 +268,28 @@ TEST_P(BuildLabs, FillsLegalLabsNearby) {
     EXPECT_GT(dedicated, 890);
 }
 
+// Each of the four LABs takes three enables, and the nearest registers have ten.
+TEST_P(BuildLabs, GathersRegistersWithEqualControlsWhenRoomRunsOut) {
+    ATOM_DESIGN design(GetParam());
+    const ATOM_SIGNAL clock = design.input("clk");
+    const ATOM_BUS data = design.inputs("data", 4), enables = design.inputs("enable", 10);
+    std::vector<CDB_ATOM_NODE*> confined;
+    for (int i = 0; i < 10; ++i) {
+        const ATOM_BUS word = design.regs("word" + std::to_string(i), data, {clock, enables[i]});
+        for (int bit = 0; bit < 4; ++bit)
+            design.place(word[bit].atom(), 1 + float(bit % 2), 1 + float(bit / 2));
+        if (i % 5 == 4) confined.push_back(word[0].atom());
+    }
+    FITTER_HOST host(design.facade(), design.utility(), 4, 4);
+    FITCC_ENV::s_env->get_snipa_region_list()->add_region(0, {{1, 1, 1, 1}}, false);
+    for (const CDB_ATOM_NODE* cell : confined)
+        FITCC_ENV::s_env->get_design()->add_atom_location_constraint(
+            int(cell->get_id()), FMAIN_LOCATION_CONSTRAINT(FMAIN_FLOATING_CONSTRAINT(0), 0x100), 0x100);
+    ASSERT_TRUE(host.build_labs());
+    ASSERT_NO_FATAL_FAILURE(expect_good(design, host));
+    for (const CDB_ATOM_NODE* cell : confined) EXPECT_EQ(get_point(cell), std::pair(1.f, 1.f));
+}
+
 INSTANTIATE_TEST_SUITE_P(Families, BuildLabs, testing::Values(DEV_FAMILY_KELVO, DEV_FAMILY_ZANDOR));
 
 int get_graph_delay(CDB_ATOM_NODE* atom, DB_INPUT_PORT_TYPE port) {

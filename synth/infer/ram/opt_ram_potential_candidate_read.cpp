@@ -114,7 +114,7 @@ CDB_SGATE_ITERM* OPT_RAM_POTENTIAL_CANDIDATE::get_read_enable(PORT port) const {
 bool OPT_RAM_POTENTIAL_CANDIDATE::has_same_read_write_clocks() const {
     return std::ranges::all_of(get_ports(), [this](PORT port) {
         const RAM_SECONDARY_SIGNALS& write = m_write[port].we_signals;
-        return write.clock_iterm->is_vcc_or_gnd() ||
+        return m_read[port].is_unconnected || write.clock_iterm->is_vcc_or_gnd() ||
                have_same_clock(write, m_read[port].address.dff_signals) ||
                have_same_clock(write, get_data_out_signals(port));
     });

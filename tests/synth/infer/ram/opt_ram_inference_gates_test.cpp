@@ -238,6 +238,8 @@ const CASE ACCEPTED[] = {
     {"TwoPortsThatReadOrWrite", "BIDIR_DUAL_PORT",
      two_ports(behaving(OLD), {.output = WHILE_NOT_WRITING}, {.output = WHILE_NOT_WRITING})},
     {"TwoWritersOneReader", "BIDIR_DUAL_PORT", two_ports(behaving(OLD, OLD), {.reads = false}), OLDER},
+    {"TwoWritersOneThatReadsOrWrites", "BIDIR_DUAL_PORT",
+     two_ports(behaving(OLD, OLD), {.output = WHILE_NOT_WRITING}, {.reads = false})},
     {"TwoPortsOwnPassThrough", "BIDIR_DUAL_PORT", two_ports(behaving(OLD), BYPASSED, BYPASSED)},
     {"CrossedPorts",
      "BIDIR_DUAL_PORT",

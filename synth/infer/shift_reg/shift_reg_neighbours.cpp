@@ -126,6 +126,15 @@ bool shift_reg_has_bad_destination(const CDB_SGATE_OTERM* q, bool also_cells) {
     });
 }
 
+bool shift_reg_is_heard_by_another_clock(const CDB_SGATE_NODE* dff) {
+    const auto get_clock = [](const CDB_SGATE_NODE* reg) {
+        return rtl_get_iterm_source(reg->get_iterm(CDB_SGATE_DFF::CLOCK));
+    };
+    return any_load(shift_reg_get_q(dff), [&](const CDB_SGATE_ITERM* load) {
+        return sutil_is_a_dff(load->get_my_node()) && get_clock(load->get_my_node()) != get_clock(dff);
+    });
+}
+
 bool check_dff_input_assignment(const CDB_SGATE_NODE* dff) {
     return is_pin_with(shift_reg_get_previous(dff), CDB_SGATE_IO::INPUT_PIN, ACF_REGISTER_TEST_ON_INPUTS);
 }

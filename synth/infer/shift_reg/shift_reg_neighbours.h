@@ -25,6 +25,9 @@ private:
 // A load of the output is arithmetic or, with `also_cells`, a multiplier or RAM cell.
 bool shift_reg_has_bad_destination(const CDB_SGATE_OTERM* q, bool also_cells);
 
+// A register of another clock takes the output in, and would take in the glitches of a memory block.
+bool shift_reg_is_heard_by_another_clock(const CDB_SGATE_NODE* dff);
+
 // The user wants the register at a pin, to test what comes in or goes out.
 bool check_dff_input_assignment(const CDB_SGATE_NODE* dff);
 bool check_dff_output_assignment(const CDB_SGATE_NODE* dff);

@@ -42,7 +42,8 @@ SHIFT_REG_REGISTERS::REGISTER SHIFT_REG_REGISTERS::judge(CDB_SGATE_NODE* dff) co
     const bool is_suitable =
         check_assignments(dff, recognition, style) && neighbours.check_dff_input_source(dff) &&
         neighbours.check_dests(dff) && shift_reg_has_no_other_controls(dff) &&
-        !infer_loses_power_up(dff, begins_with_anything) && !infer_must_not_glitch(shift_reg_get_q(dff));
+        !infer_loses_power_up(dff, begins_with_anything) && !infer_must_not_glitch(shift_reg_get_q(dff)) &&
+        !shift_reg_is_heard_by_another_clock(dff);
     return {dff, style, recognition == ACF_VALUE_AUTO, is_suitable};
 }
 

@@ -200,6 +200,8 @@ TEST(ChainRegisters, OneThatDoesNotFitCutsTheChain) {
              d.output("y", d.reg("cleared", d.input("x"), {.clock = d.clk, .clear = r.back()}));
          },
          19},
+        {"heard by another clock",
+         [](auto& d, auto& r) { d.output("y", d.reg("other", r.back(), {d.input("x")})); }, 19},
     };
     for (const auto& [name, change, distance] : cases) {
         CHAIN_DESIGN d;

@@ -24,11 +24,12 @@ struct CHAIN_DESIGN : GATE_DESIGN {
     }
 
     // A register that no chain can take.
-    GATE_SIGNAL fixed_reg(const std::string& name, GATE_SIGNAL data) {
-        const GATE_SIGNAL q = reg(name, data, {clk});
+    GATE_SIGNAL fixed_reg(const std::string& name, GATE_SIGNAL data, GATE_SIGNAL clock) {
+        const GATE_SIGNAL q = reg(name, data, {clock});
         static_cast<CDB_SGATE_DFF*>(q.gate())->set_preserved(true);
         return q;
     }
+    GATE_SIGNAL fixed_reg(const std::string& name, GATE_SIGNAL data) { return fixed_reg(name, data, clk); }
 
     // Runs of registers "name[0]", "name[1]", ... from a pin, with an output behind each. Fixed registers and
     // gates stand between them and the pins.
@@ -47,7 +48,7 @@ struct CHAIN_DESIGN : GATE_DESIGN {
                     reg(name + "[" + std::to_string(registers.size()) + "]", data, controls));
             }
             const std::string tap = name + "_tap" + std::to_string(registers.size());
-            output(tap + "_y", fixed_reg(tap, through_gates(data, ends.gates_behind)));
+            output(tap + "_y", fixed_reg(tap, through_gates(data, ends.gates_behind), controls.clock));
         }
         return registers;
     }

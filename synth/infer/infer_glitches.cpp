@@ -5,8 +5,8 @@
 #include "host/gates/cdb_sgate_netlist.h"
 #include "host/gates/cdb_sgate_wysiwyg.h"
 
-static constexpr int ASYNC_SLOT =
-    1;  // among the user's numbers of an output; 0 counts the registers of chains
+// Among the user's numbers of an output; 0 counts the registers of chains.
+static constexpr int ASYNC_SLOT = 1;
 
 static bool is_async_input(const CDB_SGATE_ITERM* input) {
     switch (input->get_port_type()) {

@@ -193,6 +193,11 @@ const CASE ACCEPTED[] = {
     {"OwnAndOutputRegisters",
      "DUAL_PORT",
      {.a = {.address = PLAIN, .address_in_gate = true, .output = PLAIN}}},
+    {"OutputGatesAClockBehindALatch", "DUAL_PORT", SIMPLE, MODERN,
+     [](RAM_DESIGN& d, GATE*) {
+         const GATE_SIGNAL clk = find_gate(d, "clk0"), gate = d.latch("gate", find_gate(d, "out_a[1]"), !clk);
+         d.output("gated", d.reg("gated", d.input("x"), {d.and_gate({clk, gate})}));
+     }},
     {"OutputOnOtherClock",
      "DUAL_PORT",
      {.a = {.address = PLAIN, .output = ON_CLOCK_1}, .behavior = behaving(FREE)}},

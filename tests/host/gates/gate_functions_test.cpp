@@ -231,6 +231,9 @@ TEST(gate_functions, connect_instances_bit_by_bit) {
         rtl_connect_iterm_source_to_component(nullptr, from->get_iterm(0), ram, "clock0", 0, 0, 7);
     EXPECT_EQ(clock, ram->get_port_iterm("clock0", 0)) << "the bit counts only on a bus";
     EXPECT_EQ(clock->get_port_type(), DB_CLOCK);
+    const CDB_SGATE_ITERM* clear =
+        rtl_connect_iterm_source_to_component(nullptr, from->get_iterm(0), ram, "aclr1", 0, 0, 0);
+    EXPECT_EQ(clear->get_port_type(), DB_ACLR);
 
     // A tap may feed the instance itself.
     CDB_SGATE_OTERM* old = base->get_oterm(0);

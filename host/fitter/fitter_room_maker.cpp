@@ -12,7 +12,8 @@
 
 namespace {
 
-// Prices, in cells that have to leave.
+// Prices, in registers that have to leave.
+constexpr double LUT = 4;  // one that has to leave: an ALE has room for four registers, and often for one LUT
 constexpr double STEP = 0.1;   // to the next grid point
 constexpr double FORCE = 0.3;  // added to a LAB's price by each cell that forces its way in
 
@@ -24,6 +25,12 @@ constexpr size_t TRIES_PER_CELL = 200;
 constexpr size_t MAX_TRIES_PER_TURN = 100;
 
 constexpr double NO_LIMIT = std::numeric_limits<double>::infinity();
+
+double get_price(FITTER_CELLS leaving) {
+    double price = 0;
+    for (const CDB_ATOM_NODE* cell : leaving) price += cell->is_ff() ? 1 : LUT;
+    return price;
+}
 
 }  // namespace
 
@@ -63,7 +70,7 @@ int FITTER_ROOM_MAKER::find_lab(CDB_ATOM_NODE* cell) {
         ++m_tries;
         const FITTER_SEATS seats(m_lab_mgr, m_lab_mgr.get_lab_slots(lab));
         if (const std::optional<CELLS> leaving = force_in(cell, lab, lowest - price)) {
-            lowest = price + double(leaving->size());
+            lowest = price + get_price(*leaving);
             best = lab;
         }
         m_lab_mgr.remove_atom_from_lab(cell);
@@ -74,7 +81,7 @@ int FITTER_ROOM_MAKER::find_lab(CDB_ATOM_NODE* cell) {
 }
 
 std::optional<FITTER_ROOM_MAKER::CELLS> FITTER_ROOM_MAKER::force_in(CDB_ATOM_NODE* cell, int lab,
-                                                                    double too_many) {
+                                                                    double too_dear) {
     if (fitter_add_to_lab(m_lab_mgr, lab, FITTER_CELLS(&cell, 1))) return CELLS();
     const std::vector<FLOCK>& flocks = get_flocks(lab);
     CELLS luts;
@@ -85,21 +92,20 @@ std::optional<FITTER_ROOM_MAKER::CELLS> FITTER_ROOM_MAKER::force_in(CDB_ATOM_NOD
     }
     if (!fitter_add_to_lab(m_lab_mgr, lab, FITTER_CELLS(&cell, 1))) return std::nullopt;
     CELLS leaving;
-    add_most(luts, lab, too_many, leaving);
-    for (const FLOCK& flock : flocks) add_most(flock.registers, lab, too_many, leaving);
-    if (double(leaving.size()) >= too_many) return std::nullopt;
+    add_most(luts, lab, too_dear, leaving);
+    for (const FLOCK& flock : flocks) add_most(flock.registers, lab, too_dear, leaving);
+    if (get_price(leaving) >= too_dear) return std::nullopt;
     return leaving;
 }
 
-void FITTER_ROOM_MAKER::add_most(FITTER_CELLS cells, int lab, double too_many, CELLS& leaving) {
-    if (cells.empty() || double(leaving.size()) >= too_many || fitter_add_to_lab(m_lab_mgr, lab, cells))
-        return;
+void FITTER_ROOM_MAKER::add_most(FITTER_CELLS cells, int lab, double too_dear, CELLS& leaving) {
+    if (cells.empty() || get_price(leaving) >= too_dear || fitter_add_to_lab(m_lab_mgr, lab, cells)) return;
     if (cells.size() == 1) {
         leaving.push_back(cells.front());
         return;
     }
-    add_most(cells.first(cells.size() / 2), lab, too_many, leaving);
-    add_most(cells.subspan(cells.size() / 2), lab, too_many, leaving);
+    add_most(cells.first(cells.size() / 2), lab, too_dear, leaving);
+    add_most(cells.subspan(cells.size() / 2), lab, too_dear, leaving);
 }
 
 int FITTER_ROOM_MAKER::count_in_the_way(const LBLK_CELL& cell, int lab) {

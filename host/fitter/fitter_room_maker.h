@@ -34,9 +34,9 @@ private:
 
     int find_lab(CDB_ATOM_NODE* cell);  // the cheapest; -1 = none
     // Puts the cell into the LAB and answers which others had to leave for it. Nothing when it can't be there
-    // or so many had to; the LAB is left in disorder then.
-    std::optional<CELLS> force_in(CDB_ATOM_NODE* cell, int lab, double too_many);
-    void add_most(FITTER_CELLS cells, int lab, double too_many, CELLS& leaving);
+    // or that is too dear; the LAB is left in disorder then.
+    std::optional<CELLS> force_in(CDB_ATOM_NODE* cell, int lab, double too_dear);
+    void add_most(FITTER_CELLS cells, int lab, double too_dear, CELLS& leaving);
     int count_in_the_way(const LBLK_CELL& cell, int lab);  // at least so many have to leave
     const std::vector<FLOCK>& get_flocks(int lab);
 

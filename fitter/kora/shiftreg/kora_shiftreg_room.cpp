@@ -11,7 +11,7 @@
 namespace {
 
 // What a LAB can be counted on for: its lines and control signals seldom let it be filled.
-constexpr int LIKELY_LUTS_PER_LAB = LBLK_ALES_PER_LAB * 9 / 10;
+constexpr int LIKELY_LUTS_PER_LAB = LBLK_ALES_PER_LAB;
 constexpr int LIKELY_REGISTERS_PER_LAB = LBLK_REGISTERS_PER_LAB * 3 / 4;
 
 const FITCC_DEVICE& get_device() {

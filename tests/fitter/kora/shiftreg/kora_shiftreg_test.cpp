@@ -385,13 +385,13 @@ TEST_F(Shiftreg, LeavesANearlyFullRegionItsLabsUnlessABusFreesMore) {
     }
 }
 
-// The tables need 76 or 73 of the 90 LABs. LUTRAM adds registers without an enable, which no LAB takes that has
-// registers with three others.
+// The tables need 76 or 73 of the 90 LABs, and LUTRAM for all buses would take 12. It adds registers without an
+// enable, which no LAB takes that has registers with three others.
 TEST_F(Shiftreg, LeavesANearlyFullDeviceItsLabs) {
     const struct {
         int buses, chains, length, luts;
         size_t converted;
-    } cases[] = {{20, 1, 40, 756, 7}, {12, 3, 74, 730, 8}};
+    } cases[] = {{20, 1, 40, 756, 19}, {12, 3, 74, 730, 12}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         start();

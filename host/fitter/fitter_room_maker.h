@@ -28,7 +28,7 @@ private:
         CELLS registers;
     };
     struct LAB {
-        double price = 0;                          // in cells that have to leave
+        double price = 0;                          // in registers that have to leave
         std::optional<std::vector<FLOCK>> flocks;  // the largest first; none while they aren't known
     };
 

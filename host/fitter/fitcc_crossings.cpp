@@ -42,13 +42,13 @@ const CDB_ATOM_OTERM* fitcc_get_signal(const CDB_ATOM_ITERM* input) {
     return inverted ? inverted->get_source(CDB_TRAVERSE::FLAT) : source;
 }
 
-FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::unite(CLOCKS a, CLOCKS b) {
-    if (a == NO_CLOCK || a == b) return b;
-    return b == NO_CLOCK ? a : SEVERAL_CLOCKS;
+FITCC_CROSSINGS::SET FITCC_CROSSINGS::unite(SET a, SET b) {
+    if (a == NONE || a == b) return b;
+    return b == NONE ? a : SEVERAL;
 }
 
-bool FITCC_CROSSINGS::differ(CLOCKS a, CLOCKS b) {
-    return a != NO_CLOCK && b != NO_CLOCK && (a != b || a == SEVERAL_CLOCKS);
+bool FITCC_CROSSINGS::differ(SET a, SET b) {
+    return a != NONE && b != NONE && (a != b || a == SEVERAL);
 }
 
 bool FITCC_CROSSINGS::hears_other_clock(const CDB_ATOM_NODE* ff) {
@@ -64,6 +64,11 @@ bool FITCC_CROSSINGS::is_heard_by_other_clock(const CDB_ATOM_NODE* ff) {
 bool FITCC_CROSSINGS::has_data_from_pin(const CDB_ATOM_NODE* ff) {
     look_at_netlist();
     return m_ends[ff->get_id()].hears_pin;
+}
+
+bool FITCC_CROSSINGS::is_alone_at_some_pin(const CDB_ATOM_NODE* ff) {
+    look_at_netlist();
+    return m_ends[ff->get_id()].is_alone_at_some_pin;
 }
 
 bool FITCC_CROSSINGS::is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* table) {
@@ -97,10 +102,14 @@ void FITCC_CROSSINGS::look_at_netlist() {
         for (const CDB_ATOM_NODE* atom : clocked) note_links_of(atom);
     }
     pass_on();
+    for (const CDB_ATOM_NODE* pin : pins) {
+        const SET samplers = m_ends[pin->get_id()].samplers;
+        if (samplers != NONE && samplers != SEVERAL) m_ends[samplers - 1].is_alone_at_some_pin = true;
+    }
 }
 
 void FITCC_CROSSINGS::number_clock(const CDB_ATOM_OTERM* clock) {
-    const bool is_new = m_clocks.try_emplace(clock, CLOCKS(m_clocks.size() + 1)).second;
+    const bool is_new = m_clocks.try_emplace(clock, SET(m_clocks.size() + 1)).second;
     if (is_new && m_clocks.size() == 2) m_has_looked = false;  // a single clock was not noted
 }
 
@@ -146,8 +155,10 @@ void FITCC_CROSSINGS::note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_ITER
     const ENDS old_from = from, old_to = to;
     from.listeners = unite(from.listeners, get_clocks(atom, to.listeners));
     to.heard = unite(to.heard, get_clocks(source, from.heard));
-    if (source->is_pin() || (from.hears_pin && passes_signals(source)))
+    if (source->is_pin() || (from.hears_pin && passes_signals(source))) {
         to.hears_pin |= !is_register_control(load);
+        from.samplers = unite(from.samplers, atom->is_ff() ? SET(atom->get_id() + 1) : to.samplers);
+    }
     if (from != old_from && passes_signals(source)) m_news.push_back(source);
     if (to != old_to && passes_signals(atom)) m_news.push_back(atom);
 }
@@ -160,19 +171,19 @@ void FITCC_CROSSINGS::pass_on() {
     }
 }
 
-FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::get_own_clocks(const CDB_ATOM_NODE* atom) const {
-    CLOCKS clocks = NO_CLOCK;
+FITCC_CROSSINGS::SET FITCC_CROSSINGS::get_own_clocks(const CDB_ATOM_NODE* atom) const {
+    SET clocks = NONE;
     if (atom->is_lcell_comb() || m_clocks.size() <= 1) return clocks;
     for (const CDB_ATOM_ITERM* input : atom->iterms()) {
         const CDB_ATOM_OTERM* clock = is_clock(input) ? fitcc_get_signal(input) : nullptr;
         if (!clock) continue;
         const auto number = m_clocks.find(clock);
-        clocks = unite(clocks, number == m_clocks.end() ? SEVERAL_CLOCKS : number->second);
+        clocks = unite(clocks, number == m_clocks.end() ? SEVERAL : number->second);
     }
     return clocks;
 }
 
-FITCC_CROSSINGS::CLOCKS FITCC_CROSSINGS::get_clocks(const CDB_ATOM_NODE* atom, CLOCKS passing) const {
-    const CLOCKS own = get_own_clocks(atom);
+FITCC_CROSSINGS::SET FITCC_CROSSINGS::get_clocks(const CDB_ATOM_NODE* atom, SET passing) const {
+    const SET own = get_own_clocks(atom);
     return passes_signals(atom) ? unite(own, passing) : own;
 }

@@ -6,7 +6,7 @@
 #include "host/atoms/amm.h"
 
 // Tells where signals pass from one clock to another, straight or through tables: which clocks an atom hears, and
-// which ones hear it; and which atoms hear an input pin. Inputs that act at once, such as clocks and asynchronous
+// which ones hear it; and which registers hear an input pin. Inputs that act at once, such as clocks and asynchronous
 // clears, don't count.
 //
 // Looks at the whole netlist at the first question, and from then on follows each new link. Links that went still
@@ -19,22 +19,26 @@ public:
     bool hears_other_clock(const CDB_ATOM_NODE* ff);
     bool is_heard_by_other_clock(const CDB_ATOM_NODE* ff);
     bool has_data_from_pin(const CDB_ATOM_NODE* ff);
+    // Was it the only register to hear some input pin, at the first question?
+    bool is_alone_at_some_pin(const CDB_ATOM_NODE* ff);
 
     // Does the signal stem from another clock than one that hears the outputs of this table?
     bool is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* table);
 
 private:
-    // A set of clocks: none, one by its number, or several. That is enough to tell whether two sets differ.
-    enum CLOCKS : unsigned { NO_CLOCK = 0, SEVERAL_CLOCKS = ~0u };
+    // A set of clocks or registers: none, one by its number, or several. That is enough to tell whether two differ.
+    enum SET : unsigned { NONE = 0, SEVERAL = ~0u };
     struct ENDS {
-        CLOCKS heard = NO_CLOCK;      // by the atom's inputs
-        CLOCKS listeners = NO_CLOCK;  // to its outputs
-        bool hears_pin = false;       // but for the controls of a register
+        SET heard = NONE;        // clocks that its inputs hear
+        SET listeners = NONE;    // clocks that hear its outputs
+        SET samplers = NONE;     // registers that hear its outputs, for input pins and tables that hear one
+        bool hears_pin = false;  // but for the controls of a register
+        bool is_alone_at_some_pin = false;
         bool operator==(const ENDS&) const = default;
     };
 
-    static CLOCKS unite(CLOCKS a, CLOCKS b);
-    static bool differ(CLOCKS a, CLOCKS b);
+    static SET unite(SET a, SET b);
+    static bool differ(SET a, SET b);
 
     void create_atom_callback(CDB_ATOM_NODE* atom) override;
     void link_callback(CDB_ATOM_ITERM* load) override;
@@ -46,15 +50,15 @@ private:
     void pass_on();  // what the last links brought to tables
 
     // An atom's own clocks, none while the design has a single one; and with those that pass through it.
-    CLOCKS get_own_clocks(const CDB_ATOM_NODE* atom) const;
-    CLOCKS get_clocks(const CDB_ATOM_NODE* atom, CLOCKS passing) const;
+    SET get_own_clocks(const CDB_ATOM_NODE* atom) const;
+    SET get_clocks(const CDB_ATOM_NODE* atom, SET passing) const;
 
     const CDB_ATOM_NETLIST* m_netlist;
     AMM_ATOM_MOD_UTILITY* m_amu;
     bool m_has_looked = false;
-    std::unordered_map<const CDB_ATOM_OTERM*, CLOCKS> m_clocks;  // numbered from 1
-    std::vector<ENDS> m_ends;                                    // by atom id
-    std::vector<const CDB_ATOM_NODE*> m_news;                    // their neighbours are still to be told
+    std::unordered_map<const CDB_ATOM_OTERM*, SET> m_clocks;  // numbered from 1
+    std::vector<ENDS> m_ends;                                 // by atom id
+    std::vector<const CDB_ATOM_NODE*> m_news;                 // their neighbours are still to be told
 };
 
 // The input of a table that has no other, such as an inverter; else null.

@@ -88,7 +88,9 @@ bool samples_pin(const CDB_ATOM_NODE* ff) {
 }
 
 bool is_first_stage(const CDB_ATOM_NODE* ff) {
-    return ends_reset(ff) || samples_pin(ff) || FITCC_ENV::s_env->get_crossings()->hears_other_clock(ff);
+    FITCC_CROSSINGS* crossings = FITCC_ENV::s_env->get_crossings();
+    return ends_reset(ff) || samples_pin(ff) || crossings->is_alone_at_some_pin(ff) ||
+           crossings->hears_other_clock(ff);
 }
 
 bool is_second_stage(const CDB_ATOM_NODE* ff) {

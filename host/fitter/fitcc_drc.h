@@ -22,14 +22,14 @@ enum e_AMM_ATOM_MOD_OPS {
 //
 // Guarded registers may be moved, but not retimed, merged or put into a block: the hardware could fail while every
 // simulation agrees. They are
-// - first stages of synchronisers: a register that hears another clock, straight or through tables; one that takes
-//   its data from an input pin, either straight and alone among the registers of its clock, or straight or through
-//   one table when a register is its only load; and one that ends a reset, with constant data and an asynchronous
-//   clear;
-// - the only load of a first stage, if that is a register too;
-// - those that another clock hears, and those that drive an output pin, straight or through one table.
-// Stages of synchronisers may not be copied either, nor any register whose data hear an input pin: if that changes
-// with the clock, the copies could disagree. Boxes don't count, nor do inverters beside a pin or between stages.
+// - those that another clock hears, straight or through tables, and those that drive an output pin, straight or
+//   through one table;
+// - first stages. These hear another clock, or are alone in hearing an input pin, straight or through tables; or take
+//   their data from a pin straight, as no other register of their clock does; or take them from a pin, with at most
+//   one table between, for another register alone; or end a reset, with constant data and an asynchronous clear;
+// - second stages: a register that is the only load of a first one.
+// Stages may not be copied either, nor any register whose data hear an input pin: if that changes with the clock, the
+// copies could disagree. Boxes don't count, nor do inverters beside a pin or between stages.
 class FITCC_ATOM_MOD_DRC {
 public:
     // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at

@@ -179,7 +179,7 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {behind_choice[0], STAGE},
         {behind_choice[1], STAGE},
         {behind_choice[2], FREE},
-        {sampler, MAY_BE_RETIMED},
+        {sampler, STAGE},
         {select, MAY_BE_COPIED},
         {word[0], MAY_BE_RETIMED},
         {word[1], MAY_BE_RETIMED},

@@ -27,7 +27,7 @@ public:
     int get_ymin() const { return m_ymin; }
     int get_xmax() const { return m_xmax; }
     int get_ymax() const { return m_ymax; }
-    bool operator==(const FMAIN_LOCKED_CONSTRAINT&) const = default;
+    auto operator<=>(const FMAIN_LOCKED_CONSTRAINT&) const = default;
 
 private:
     int m_xmin = -1, m_ymin = -1, m_xmax = -1, m_ymax = -1;
@@ -41,7 +41,7 @@ public:
 
     bool has_constraint() const { return m_region != -1; }
     int get_pavrel_id() const { return m_region; }
-    bool operator==(const FMAIN_FLOATING_CONSTRAINT&) const = default;
+    auto operator<=>(const FMAIN_FLOATING_CONSTRAINT&) const = default;
 
 private:
     int m_region = -1;
@@ -54,7 +54,7 @@ public:
     FMAIN_LOCATION_CONSTRAINT(const FMAIN_LOCKED_CONSTRAINT& box, int source) : m_boxes{{source, box}} {}
     FMAIN_LOCATION_CONSTRAINT(const FMAIN_FLOATING_CONSTRAINT& lock, int source)
         : m_regions{{source, lock}} {}
-    bool operator==(const FMAIN_LOCATION_CONSTRAINT&) const = default;
+    auto operator<=>(const FMAIN_LOCATION_CONSTRAINT&) const = default;
 
     // False, `out` untouched, when there is none from that source. FMAIN_IN_FORCE stands for all
     // sources: the common part of all boxes and of the fixed region, if there is one. Without a box

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <ranges>
 
 #include "fitter/kora/h/kora_amu.h"
 #include "fitter/kora/h/kora_changed_atoms.h"
@@ -69,7 +68,7 @@ bool KORA_SHIFTREG_LUTRAM::is_possible(const KORA_SHIFTREG_ROOM& room) const {
         kora_msg_debug("No clock. Skip this shift-register");
     } else if (std::ranges::any_of(m_chains, minds_glitches)) {
         kora_msg_debug("Drives a clock, an asynchronous clear or a latch. Skip this shift-register");
-    } else if (!fits_regions() || !room.can_take(m_template, count_new_cells())) {
+    } else if (!kora_may_be_at(m_template, m_location) || !room.can_take(m_template, count_new_cells())) {
         kora_msg_debug(
             "No place for LUTRAM on the device or within the location constraints. Skip this shift-register");
     } else {
@@ -126,12 +125,6 @@ void KORA_SHIFTREG_LUTRAM::build(bool lock_datain_regs, KORA_CHANGED_ATOMS& chan
 CDB_ATOM_OTERM* KORA_SHIFTREG_LUTRAM::get_control(DB_INPUT_PORT_TYPE port) const {
     const CDB_ATOM_ITERM* input = m_template->get_input_term_by_type(port);
     return input ? input->get_source(CDB_TRAVERSE::LOCAL) : nullptr;
-}
-
-// No register's work may leave its region.
-bool KORA_SHIFTREG_LUTRAM::fits_regions() const {
-    const auto may_be_here = [this](const CDB_ATOM_NODE* dff) { return kora_may_be_at(dff, m_location); };
-    return std::ranges::all_of(m_chains | std::views::join, may_be_here);
 }
 
 void KORA_SHIFTREG_LUTRAM::create_columns() {

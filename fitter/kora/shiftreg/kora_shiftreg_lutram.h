@@ -35,7 +35,6 @@ private:
     int count_counter_columns() const { return 2 * m_address_bits; }
     int count_columns() const { return count_counter_columns() + int(m_chains.size()); }
     CDB_ATOM_OTERM* get_control(DB_INPUT_PORT_TYPE port) const;  // its driver, or null
-    bool fits_regions() const;
 
     void create_columns();
     CDB_ATOM_NODE* create_datain_reg(int column, bool locked) const;

@@ -1,7 +1,6 @@
 #include "fitter/kora/shiftreg/kora_shiftreg_search.h"
 
 #include <algorithm>
-#include <array>
 #include <tuple>
 #include <utility>
 
@@ -11,11 +10,15 @@
 #include "fitter/kora/h/kora_require.h"
 #include "host/atoms/cdb_atom_netlist.h"
 #include "host/common/hdb.h"
+#include "host/fitter/fitcc_design.h"
 
 namespace {
 
 // All that an input reads: present, connected, inverted, and from where.
 using SIGNAL = std::tuple<bool, bool, bool, const CDB_ATOM_OTERM*>;
+
+// Clock, enable and clear; and the region, as a LUTRAM has only one.
+using CONTROLS = std::tuple<SIGNAL, SIGNAL, SIGNAL, FMAIN_LOCATION_CONSTRAINT>;
 
 SIGNAL get_signal(const CDB_ATOM_NODE* dff, DB_INPUT_PORT_TYPE port) {
     const CDB_ATOM_ITERM* input = dff->get_input_term_by_type(port);
@@ -78,11 +81,13 @@ bool KORA_SHIFTREG_SEARCH::is_valid_dff(CDB_ATOM_NODE* node) {
 }
 
 void KORA_SHIFTREG_SEARCH::collect_dffs() {
-    std::map<std::array<SIGNAL, 3>, int> control_sets;  // numbered as they are met
+    const FITCC_DESIGN& constraints = *KORA_DESIGN::Get()->m_fitcc_design;
+    std::map<CONTROLS, int> control_sets;  // numbered as they are met
     for (CDB_ATOM_NODE* atom : KORA_DESIGN::Get()->m_atom_netlist->nodes(CDB_TRAVERSE::LOCAL)) {
         if (!is_valid_dff(atom)) continue;
-        const std::array controls = {get_signal(atom, DB_CLOCK), get_signal(atom, DB_ENA),
-                                     get_signal(atom, DB_ACLR)};
+        const CONTROLS controls{get_signal(atom, DB_CLOCK), get_signal(atom, DB_ENA),
+                                get_signal(atom, DB_ACLR),
+                                constraints.get_atom_location_constraint(int(atom->get_id()))};
         if (atom->get_id() >= m_index.size()) m_index.resize(atom->get_id() + 1, NONE);
         m_index[atom->get_id()] = int(m_dffs.size());
         m_dffs.push_back({atom, atom->get_output_term_by_type(DB_REG_OUT),

@@ -131,6 +131,7 @@ TEST_F(Shiftreg, ARegisterThatDoesMoreBreaksAChain) {
         {"load", true, [&] { connect(DB_SLOAD, d->input("x")), connect(DB_SDATA, d->input("y")); }},
         {"enable", true, [&] { connect(DB_ENA, d->input("x")); }},
         {"other edge", true, [&] { connect(DB_CLOCK, !ATOM_SIGNAL(clk)); }},
+        {"region", true, [&] { d->confine({dff}, 1, 1, 30, 30); }},
         {"not wanted", true,
          [&] { dff->get_instance_name()->set_option(ACF_SHIFT_REGISTER_INFERENCE, ACF_VALUE_OFF); }},
         {"logic", true, [&] { dff->get_instance_name()->set_option(ACF_RAMSTYLE, ACF_VALUE_LOGIC); }},
@@ -320,10 +321,7 @@ TEST_F(Shiftreg, AChainMayEnableItself) {
 TEST_F(Shiftreg, KeepsToRegionsAndLeavesClocksToRegisters) {
     const std::pair<std::function<void(const ATOMS&)>, size_t> cases[] = {
         {[&](const ATOMS& dffs) { d->confine(dffs, 1, 1, 30, 30); }, 1},
-        {[&](const ATOMS& dffs) {
-             d->confine({at({40, 40}, dffs[5])}, 40, 40, 50, 50);
-         },
-         0},
+        {[&](const ATOMS& dffs) { d->confine(dffs, 20, 20, 30, 30); }, 0},  // where they are not
         {[&](const ATOMS& dffs) { d->confine(dffs, 10, 10, 10, 30); }, 0},  // a column without LUTRAM
         {[&](const ATOMS& dffs) { d->output("y", d->reg("divided", d->input("x"), {dffs.back()})); }, 0},
         {[&](const ATOMS& dffs) {

@@ -73,8 +73,9 @@ bool KORA_RESYN::lets_other_clock_in(const CDB_ATOM_NODE* root) const {
     for (const KORA_RESYN_VAR& var : m_vars->m_var_list | std::views::reverse) {
         if (!var.oterm) {
             add_ways(var.bdd, ways[var.id]);
-        } else if (ways[var.id] > 1 && crossings->is_foreign_to_listeners(var.oterm, root)) {
-            return true;
+        } else if (ways[var.id] > 1) {
+            const CDB_ATOM_OTERM* driver = KORA_DESIGN::get_real_driver(var.oterm);
+            if (driver && crossings->is_foreign_to_listeners(driver, root)) return true;
         }
     }
     return false;

@@ -125,9 +125,11 @@ protected:
 TEST_F(CROSSED_CONES, get_no_second_way_for_the_word) {
     std::vector<CDB_ATOM_NODE*> ends;
     while (ends.size() < 500) {
+        if (ends.size() == 250) d.enter("box");  // whose boundary the word must cross
         const ATOM_SIGNAL root = add_cone(3, /*shares_tables=*/false);
         ends.push_back(root.driver()->get_first_fanout(CDB_TRAVERSE::LOCAL)->get_my_node());
     }
+    d.leave();
     begin();
     KORA_RES trick(-1, /*area_mode=*/false);
     int rebuilt = 0;

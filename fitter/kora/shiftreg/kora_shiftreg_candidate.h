@@ -9,7 +9,7 @@
 struct KORA_SHIFTREG_CANDIDATE {
     std::vector<unsigned> m_dff_ids;  // in the order in which the data pass
     int m_tap_distance = 0;
-    int m_controls = 0;                 // equal for equal clock, enable, clear and region
+    int m_controls = 0;                 // equal for equal clock, enable, clear, region and partition
     bool m_merge_group_option = false;  // the user allows it at any size
 
     int get_number_of_taps() const { return int(m_dff_ids.size()) / m_tap_distance; }

@@ -17,8 +17,8 @@ namespace {
 // All that an input reads: present, connected, inverted, and from where.
 using SIGNAL = std::tuple<bool, bool, bool, const CDB_ATOM_OTERM*>;
 
-// Clock, enable and clear; and the region, as a LUTRAM has only one.
-using CONTROLS = std::tuple<SIGNAL, SIGNAL, SIGNAL, FMAIN_LOCATION_CONSTRAINT>;
+// Clock, enable and clear; and the region and partition, as a LUTRAM has only one of each.
+using CONTROLS = std::tuple<SIGNAL, SIGNAL, SIGNAL, FMAIN_LOCATION_CONSTRAINT, int>;
 
 SIGNAL get_signal(const CDB_ATOM_NODE* dff, DB_INPUT_PORT_TYPE port) {
     const CDB_ATOM_ITERM* input = dff->get_input_term_by_type(port);
@@ -81,13 +81,14 @@ bool KORA_SHIFTREG_SEARCH::is_valid_dff(CDB_ATOM_NODE* node) {
 }
 
 void KORA_SHIFTREG_SEARCH::collect_dffs() {
-    const FITCC_DESIGN& constraints = *KORA_DESIGN::Get()->m_fitcc_design;
+    const KORA_DESIGN* design = KORA_DESIGN::Get();
     std::map<CONTROLS, int> control_sets;  // numbered as they are met
-    for (CDB_ATOM_NODE* atom : KORA_DESIGN::Get()->m_atom_netlist->nodes(CDB_TRAVERSE::LOCAL)) {
+    for (CDB_ATOM_NODE* atom : design->m_atom_netlist->nodes(CDB_TRAVERSE::LOCAL)) {
         if (!is_valid_dff(atom)) continue;
         const CONTROLS controls{get_signal(atom, DB_CLOCK), get_signal(atom, DB_ENA),
                                 get_signal(atom, DB_ACLR),
-                                constraints.get_atom_location_constraint(int(atom->get_id()))};
+                                design->m_fitcc_design->get_atom_location_constraint(int(atom->get_id())),
+                                design->get_partition_id(atom)};
         if (atom->get_id() >= m_index.size()) m_index.resize(atom->get_id() + 1, NONE);
         m_index[atom->get_id()] = int(m_dffs.size());
         m_dffs.push_back({atom, atom->get_output_term_by_type(DB_REG_OUT),

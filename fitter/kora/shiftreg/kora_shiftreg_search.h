@@ -30,7 +30,7 @@ private:
     struct DFF {
         CDB_ATOM_NODE* atom;
         CDB_ATOM_OTERM* q;
-        int controls;     // equal for equal clock, enable, clear and region
+        int controls;     // equal for equal clock, enable, clear, region and partition
         int next = NONE;  // the register that shifts on from this one and is its only load
         bool is_used = false;
     };

@@ -7,6 +7,7 @@
 #include "fitter/kora/shiftreg/kora_shiftreg_search.h"
 #include "host/atoms/cut.h"
 #include "host/common/hdb.h"
+#include "host/common/khd.h"
 #include "host/fitter/a2c.h"
 #include "tests/fitter/kora/support/kora_pass_fixture.h"
 
@@ -132,6 +133,11 @@ TEST_F(Shiftreg, ARegisterThatDoesMoreBreaksAChain) {
         {"enable", true, [&] { connect(DB_ENA, d->input("x")); }},
         {"other edge", true, [&] { connect(DB_CLOCK, !ATOM_SIGNAL(clk)); }},
         {"region", true, [&] { d->confine({dff}, 1, 1, 30, 30); }},
+        {"partition", true,
+         [&] {
+             KHD_ROOT::get()->get_partition_model("")->add_partition(dff->get_instance_name(), false);
+             dff->set_partition_id(1);
+         }},
         {"not wanted", true,
          [&] { dff->get_instance_name()->set_option(ACF_SHIFT_REGISTER_INFERENCE, ACF_VALUE_OFF); }},
         {"logic", true, [&] { dff->get_instance_name()->set_option(ACF_RAMSTYLE, ACF_VALUE_LOGIC); }},

@@ -66,7 +66,7 @@ public:
     virtual bool is_read_during_write_dont_care() const { return true; }
     virtual bool has_mif() const { return false; }
     virtual bool has_to_go_to_block_ram() const { return false; }
-    virtual int get_ram_block_type() const;  // CDB_RAM_BLOCK_TYPE: the ramstyle
+    virtual int get_ram_block_type() const;  // CDB_RAM_BLOCK_TYPE: that its instance asks for
     virtual const CDB_SGATE_NODE* get_ram_gate() const { return nullptr; }  // null unless a RAM made from one
     bool has_ram_node(const CDB_SGATE_SYNCHRONOUS_RAM* ram) const;
 

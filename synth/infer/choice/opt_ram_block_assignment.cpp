@@ -146,7 +146,7 @@ int opt_ram_assign_m512s_or_mlabs_to_candidates(const OPT_CANDIDATES& cands, int
 
 void opt_ram_do_sp_ram_packing(const OPT_CANDIDATES& cands, const OPT_RAM_BLOCK_INFO* block_type) {
     undo_pairs(cands);
-    // Any two that fit and have such a clock suit each other, so at most one for each waits for a partner.
+    // Any two of one clock that fit suit each other, so at most one for each clock waits for a partner.
     std::map<INFER_SOURCE_KEY, OPT_RAM_BLOCK_CANDIDATE*> all_waiting;
     for (OPT_RAM_BLOCK_CANDIDATE* cand : cands) {
         if (!opt_ram_is_free(cand) || !cand->is_single_port()) continue;

@@ -37,13 +37,17 @@ void OPT_RAM_CANDIDATE::issue_msg_for_uninferred_ram() {
     m_ram_inference->get_uninferred_ram_msg_list()->push_back(message);
 }
 
-int OPT_RAM_CANDIDATE::get_ram_block_type() const {
+int OPT_RAM_CANDIDATE::get_ramstyle() const {
     if (is_register_bank()) return m_is_orvdpram ? CDB_RAM_BLOCK_LUTRAM : CDB_RAM_BLOCK_AUTO;
-    const auto* gate = static_cast<const CDB_SGATE_RAM*>(m_ram_node);
+    return static_cast<const CDB_SGATE_RAM*>(m_ram_node)->get_ram_block_type();
+}
+
+int OPT_RAM_CANDIDATE::get_ram_block_type() const {
     // No other type can keep its outputs at 0 while nothing is read.
-    const bool needs_m20k = gate->get_force_to_zero() && m_family_info->force_to_zero_ok;
-    const int type = gate->get_ram_block_type();
-    return type == CDB_RAM_BLOCK_AUTO && needs_m20k ? CDB_RAM_BLOCK_M20K : type;
+    const auto* gate = static_cast<const CDB_SGATE_RAM*>(get_ram_gate());
+    const bool needs_m20k = gate && gate->get_force_to_zero() && m_family_info->force_to_zero_ok;
+    const int ramstyle = get_ramstyle();
+    return ramstyle == CDB_RAM_BLOCK_AUTO && needs_m20k ? CDB_RAM_BLOCK_M20K : ramstyle;
 }
 
 int OPT_RAM_CANDIDATE::get_address_width() const {
@@ -113,7 +117,7 @@ bool OPT_RAM_CANDIDATE::is_read_during_write_dont_care() const {
 }
 
 bool OPT_RAM_CANDIDATE::has_to_go_to_block_ram() const {
-    return m_is_true_dual_port || get_ram_block_type() != CDB_RAM_BLOCK_AUTO;
+    return m_is_true_dual_port || get_ramstyle() != CDB_RAM_BLOCK_AUTO;
 }
 
 bool OPT_RAM_CANDIDATE::is_more_timing_critical_than_other(const OPT_RAM_BLOCK_CANDIDATE* other) const {

@@ -151,6 +151,7 @@ public:
     OTERMS m_data_out_b_oterm_vec;
 
 private:
+    int get_ramstyle() const;  // CDB_RAM_BLOCK_TYPE: what the user asks for
     void issue_msg_for_uninferred_ram();
 
     CDB_SGATE_NODE* m_ram_node;

@@ -180,9 +180,15 @@ TEST(Ramstyles, CountInTheBlocksThatTheyName) {
         for (const auto& [name, ramstyle] : c.ramstyles) m.run.set_option(name, ACF_RAMSTYLE, ramstyle);
         EXPECT_EQ(m.decide(), c.expected) << c.memories;
     }
-    MEMORIES m({TESKA, 1, 1, 0, PLENTY}, "r16x4 r8x3");
-    m.gates[0]->set_force_to_zero(true);  // asks for an M20K as well
-    EXPECT_EQ(m.decide(), "MS");
+}
+
+// Which no MLAB can do, but it is no reason to need more blocks than there are.
+TEST(OutputsThatIdleAt0, NeedAnM20K) {
+    for (const auto& [mlabs, expected] : {std::pair{1, "MS"}, {0, "-M"}}) {
+        MEMORIES m({TESKA, mlabs, 1, 0, PLENTY}, "r16x4 r16x5");
+        m.gates[0]->set_force_to_zero(true);
+        EXPECT_EQ(m.decide(), expected);
+    }
 }
 
 class RandomMemories : public testing::TestWithParam<int> {};

@@ -97,8 +97,8 @@ bool OPT_RAM_MEDIUM_FIT::opt_ram_remove_first_choice(int& n_dffs_consumed, int n
         infer_msg_debug(" Breaking and reinserting candidate");
         const int n_blocks_before = count_blocks(cand);
         cand->break_least_util();
-        // Where its bits and not its ports fill the blocks, a port less need not be a block less.
-        n_blocks_freed = std::min(n_blocks_freed, n_blocks_before - count_blocks(cand));
+        // Where its bits or its depth fill the blocks, a port less can be no block less, or several.
+        n_blocks_freed = n_blocks_before - count_blocks(cand);
         m_order.insert(cand);
         infer_msg_debug(" And its new mem utilization is :");
     } else {

@@ -228,6 +228,13 @@ TEST(ChainsByPlainArithmetic, ShedUntilABlockIsReallyFree) {
     EXPECT_TRUE(fits(m.run.candidates, device));
 }
 
+// Three need five blocks, and two of them three.
+TEST(ChainsDeeperThanABlock, ShedNoMoreThanTheyMust) {
+    MEMORIES m({MORPA, 0, 3, 0, PLENTY}, "c17000x3");
+    EXPECT_EQ(m.decide(), "M");
+    EXPECT_EQ(m.run.candidates[0]->get_data_width(), 2);
+}
+
 TEST(ChainsOfTwoHierarchies, SplitOnlyWhereABlockIsLeft) {
     cfg_set_value("infer_split_shift_registers_by_hierarchy", "on");
     cfg_set_value("infer_sr_split_min_width", "1");

@@ -55,11 +55,19 @@ void FITTER_ROOM_MAKER::place(FITTER_CELLS cells) {
 
 int FITTER_ROOM_MAKER::find_lab(CDB_ATOM_NODE* cell) {
     const LBLK_CELL read(cell);
-    const int x = int(std::lround(cell->get_x())), y = int(std::lround(cell->get_y()));
+    int x = int(std::lround(cell->get_x())), y = int(std::lround(cell->get_y()));
+    int reach_x = m_device.get_nx(), reach_y = m_device.get_ny();
+    // A confined cell looks no further than its region, or each turn would take it across the device.
+    if (const auto box = m_design.get_atom_location_constraint(int(cell->get_id())).get_bounds()) {
+        x = std::max(std::min(x, box->x2), box->x1);
+        y = std::max(std::min(y, box->y2), box->y1);
+        reach_x = std::min(reach_x, box->x2 - box->x1);
+        reach_y = std::min(reach_y, box->y2 - box->y1);
+    }
     const size_t last_try = m_tries + MAX_TRIES_PER_TURN;
     int best = -1;
     double lowest = NO_LIMIT;
-    fitter_find_point_around(x, y, m_device.get_nx() + m_device.get_ny(), [&](int to_x, int to_y) {
+    fitter_find_point_around(x, y, reach_x + reach_y, [&](int to_x, int to_y) {
         const double way = STEP * (std::abs(to_x - x) + std::abs(to_y - y));
         if (way >= lowest || m_tries == last_try) return true;
         const int lab = m_lab_mgr.fetch_lab_id_at_location(float(to_x), float(to_y), 0);

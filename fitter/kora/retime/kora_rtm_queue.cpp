@@ -105,7 +105,22 @@ std::optional<RTM_PAIR> KORA_RTM_QUEUE::ProcessNode(CDB_ATOM_OTERM* output, bool
     const RTM_PAIR pair{cells[0], flop, margin, std::int64_t(movers.spare_margin) - margin, forward};
     if (!m_context.IsUneven(pair.imbalance) || !m_context.IsInCritRange(margin)) return {};
     if (!m_history.IsWorthTrying(pair)) return {};
+    if (!forward && AddsFlopsInVain(cells, *flop)) return {};
     return pair;
+}
+
+// Behind wide multiplexers each move back multiplies the registers. Where the paths are in time, only the nearly
+// worst are worth that: they hold back a clock that could be faster than it has to be.
+bool KORA_RTM_QUEUE::AddsFlopsInVain(const OUTPUTS& cells, const KORA_RTM_FLOP& flop) const {
+    constexpr int NEARLY_THE_WORST = 300;  // ps of margin
+    if (flop.in_margin() < NEARLY_THE_WORST || m_context.tdb_api->get_min_slack(flop.m_atom) < 0)
+        return false;
+    size_t before = 0, after = 0;
+    for (const CDB_ATOM_OTERM* cell : cells) {
+        before += GetLoads(cell).size();
+        after += GetDrivenInputs(cell->get_my_node()).size();
+    }
+    return after > before;
 }
 
 // With its margins up to date; null for an atom that is no movable register.

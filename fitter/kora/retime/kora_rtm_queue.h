@@ -36,6 +36,7 @@ private:
     KORA_RTM_FLOP* GetFlop(const CDB_ATOM_NODE* atom) const;
     bool AddFaninFlops(const CDB_ATOM_OTERM* output, MOVERS& movers) const;
     bool AddFanoutFlops(const CDB_ATOM_OTERM* output, MOVERS& movers) const;
+    bool AddsFlopsInVain(const OUTPUTS& cells, const KORA_RTM_FLOP& flop) const;  // when moved back
     void Print(const std::vector<RTM_PAIR>& pairs) const;
 
     KORA_RTM_CONTEXT& m_context;

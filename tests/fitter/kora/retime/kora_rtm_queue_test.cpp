@@ -7,6 +7,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 const ATOM_SIGNAL OPEN, HIGH = ATOM_SIGNAL::vcc(), LOW = ATOM_SIGNAL::gnd();
 
@@ -95,7 +96,7 @@ protected:
     }
 
     ATOM_DESIGN d;
-    const ATOM_SIGNAL clk = d.clock("clk", 100000), x = d.input("x");
+    ATOM_SIGNAL clk = d.clock("clk", 100000), x = d.input("x");
 };
 
 TEST_F(Rows, TheMostCriticalComeFirstThenTheMostUneven) {
@@ -126,6 +127,23 @@ TEST_F(Rows, MovesGoTowardsTheCriticalSideWhereOnlyRegistersStandInTheWay) {
     d.connect(GetLoads(GetRegOut(add_row("other_input", 1, 5)))[0]->get_my_node(), DB_DATAB, x);
     RETIMING_MOVES r(d, KORA_PRE_APL_BLE);
     EXPECT_THAT(get_moves(r), ElementsAre("forward top|ahead_b0", "backward top|back_a5"));
+}
+
+TEST_F(Rows, MovesBackAddRegistersOnlyWhereAPathIsLateOrNearlyTheWorst) {
+    const auto add_wide_row = [&](const std::string& name) {
+        CDB_ATOM_NODE* last_table = GetItermSource(GetDataIn(add_row(name, 5, 1)))->get_my_node();
+        d.connect(last_table, DB_DATAB, fixed(name + "_side", x));
+    };
+    add_row("worst", 9, 1);
+    add_wide_row("in_time");
+    clk = d.clock("met", 100000);
+    add_wide_row("nearly_worst");
+    clk = d.clock("missed", 100);
+    add_row("later", 9, 1);
+    add_wide_row("late");
+    RETIMING_MOVES r(d, KORA_PRE_APL_BLE);
+    EXPECT_THAT(get_moves(r), UnorderedElementsAre("backward top|worst_a8", "backward top|nearly_worst_a4",
+                                                   "backward top|later_a8", "backward top|late_a4"));
 }
 
 TEST_F(Rows, AMoveIsOfferedAgainOnlyWhenMoreIsToBeGained) {

@@ -1,7 +1,5 @@
 #include "host/fitter/fitcc_crossings.h"
 
-#include <algorithm>
-
 namespace {
 
 bool is_clock(const CDB_ATOM_ITERM* input) {
@@ -53,38 +51,36 @@ bool FITCC_CROSSINGS::differ(SET a, SET b) {
 
 bool FITCC_CROSSINGS::hears_other_clock(const CDB_ATOM_NODE* ff) {
     look_at_netlist();
-    return differ(m_ends[ff->get_id()].heard, get_own_clocks(ff));
+    return differ(get_ends(ff).heard, get_own_clocks(ff));
 }
 
 bool FITCC_CROSSINGS::is_heard_by_other_clock(const CDB_ATOM_NODE* ff) {
     look_at_netlist();
-    return differ(get_own_clocks(ff), m_ends[ff->get_id()].listeners);
+    return differ(get_own_clocks(ff), get_ends(ff).listeners);
 }
 
 bool FITCC_CROSSINGS::has_data_from_pin(const CDB_ATOM_NODE* ff) {
     look_at_netlist();
-    return m_ends[ff->get_id()].hears_pin;
+    return get_ends(ff).hears_pin;
 }
 
 bool FITCC_CROSSINGS::is_alone_at_some_pin(const CDB_ATOM_NODE* ff) {
     look_at_netlist();
-    return m_ends[ff->get_id()].is_alone_at_some_pin;
+    return get_ends(ff).is_alone_at_some_pin;
 }
 
 bool FITCC_CROSSINGS::is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* table) {
     look_at_netlist();
     const CDB_ATOM_NODE* source = signal->get_my_node();
-    return differ(get_clocks(source, m_ends[source->get_id()].heard), m_ends[table->get_id()].listeners);
+    return differ(get_clocks(source, get_ends(source).heard), get_ends(table).listeners);
 }
 
 void FITCC_CROSSINGS::look_at_netlist() {
     if (m_has_looked) return;
     m_clocks.clear();
-    m_ends.clear();
-    size_t ids = 0;
+    m_ends = {};
     std::vector<const CDB_ATOM_NODE*> pins, clocked;
     for (const CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
-        ids = std::max<size_t>(ids, atom->get_id() + 1);
         if (atom->is_pin()) pins.push_back(atom);
         for (const CDB_ATOM_ITERM* input : atom->iterms()) {
             const CDB_ATOM_OTERM* clock = is_clock(input) ? fitcc_get_signal(input) : nullptr;
@@ -94,16 +90,16 @@ void FITCC_CROSSINGS::look_at_netlist() {
         }
     }
     m_has_looked = true;
-    m_amu->attach_or_detach(AMM_ATOM_MOD_UTILITY::ATOM_CREATED, this, true);
-    m_amu->attach_or_detach(AMM_ATOM_MOD_UTILITY::INPUT_LINKED, this, true);
-    m_ends.resize(ids);
+    for (const auto notice : {AMM_ATOM_MOD_UTILITY::ATOM_CREATED, AMM_ATOM_MOD_UTILITY::ATOM_DELETED,
+                              AMM_ATOM_MOD_UTILITY::INPUT_LINKED})
+        m_amu->attach_or_detach(notice, this, true);
     for (const CDB_ATOM_NODE* pin : pins) note_links_of(pin);
     if (m_clocks.size() > 1) {
         for (const CDB_ATOM_NODE* atom : clocked) note_links_of(atom);
     }
     pass_on();
     for (const CDB_ATOM_NODE* pin : pins) {
-        const SET samplers = m_ends[pin->get_id()].samplers;
+        const SET samplers = get_ends(pin).samplers;
         if (samplers != NONE && samplers != SEVERAL) m_ends[samplers - 1].is_alone_at_some_pin = true;
     }
 }
@@ -115,9 +111,12 @@ void FITCC_CROSSINGS::number_clock(const CDB_ATOM_OTERM* clock) {
 
 void FITCC_CROSSINGS::create_atom_callback(CDB_ATOM_NODE* atom) {
     if (!m_has_looked) return;
-    m_ends.resize(std::max<size_t>(m_ends.size(), atom->get_id() + 1));
     note_links_of(atom);
     pass_on();
+}
+
+void FITCC_CROSSINGS::delete_atom_callback(CDB_ATOM_NODE* atom) {
+    m_ends.erase(atom->get_id());
 }
 
 void FITCC_CROSSINGS::link_callback(CDB_ATOM_ITERM* load) {
@@ -150,8 +149,8 @@ void FITCC_CROSSINGS::note_links_of(const CDB_ATOM_NODE* atom) {
 
 void FITCC_CROSSINGS::note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_ITERM* load) {
     const CDB_ATOM_NODE* atom = load->get_my_node();
-    ENDS& from = m_ends[source->get_id()];
-    ENDS& to = m_ends[atom->get_id()];
+    ENDS& from = get_ends(source);
+    ENDS& to = get_ends(atom);
     const ENDS old_from = from, old_to = to;
     from.listeners = unite(from.listeners, get_clocks(atom, to.listeners));
     to.heard = unite(to.heard, get_clocks(source, from.heard));

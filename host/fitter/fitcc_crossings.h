@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "host/atoms/amm.h"
+#include "ktl/ktl_id_table.h"
 
 // Tells where signals pass from one clock to another, straight or through tables: which clocks an atom hears, and
 // which ones hear it; and which registers hear an input pin. Inputs that act at once, such as clocks and asynchronous
@@ -41,6 +42,7 @@ private:
     static bool differ(SET a, SET b);
 
     void create_atom_callback(CDB_ATOM_NODE* atom) override;
+    void delete_atom_callback(CDB_ATOM_NODE* atom) override;
     void link_callback(CDB_ATOM_ITERM* load) override;
 
     void look_at_netlist();  // unless that is done
@@ -48,6 +50,7 @@ private:
     void note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_ITERM* load);
     void note_links_of(const CDB_ATOM_NODE* atom);
     void pass_on();  // what the last links brought to tables
+    ENDS& get_ends(const CDB_ATOM_NODE* atom) { return m_ends.make(atom->get_id()); }
 
     // An atom's own clocks, none while the design has a single one; and with those that pass through it.
     SET get_own_clocks(const CDB_ATOM_NODE* atom) const;
@@ -57,7 +60,7 @@ private:
     AMM_ATOM_MOD_UTILITY* m_amu;
     bool m_has_looked = false;
     std::unordered_map<const CDB_ATOM_OTERM*, SET> m_clocks;  // numbered from 1
-    std::vector<ENDS> m_ends;                                 // by atom id
+    KTL_ID_TABLE<ENDS> m_ends;                                // by atom id
     std::vector<const CDB_ATOM_NODE*> m_news;                 // their neighbours are still to be told
 };
 

@@ -69,6 +69,11 @@ TEST(FitccCrossings, MissesNothingAfterEdits) {
         followed.hears_other_clock(cells[0]);
         for (int step = 0; step < 30; ++step) {
             CDB_ATOM_NODE* cell = cells[random() % cells.size()];
+            if (!cell->has_fanout() && random() % 3 == 0) {
+                edits->delete_atom(cell);
+                std::erase(cells, cell);
+                continue;
+            }
             CDB_ATOM_NODE* driver = cells[random() % cells.size()];
             CDB_ATOM_NODE* made = nullptr;
             if (random() % 3 == 0) {

@@ -22,14 +22,17 @@ enum e_AMM_ATOM_MOD_OPS {
 //
 // Guarded registers may be moved, but not retimed, merged or put into a block: the hardware could fail while every
 // simulation agrees. They are
-// - those that another clock hears, straight or through tables, and those that drive an output pin, straight or
-//   through one table;
-// - first stages. These hear another clock, or are alone in hearing an input pin, straight or through tables; or take
-//   their data from a pin straight, as no other register of their clock does; or take them from a pin, with at most
-//   one table between, for another register alone; or end a reset, with constant data and an asynchronous clear;
+// - those that another clock hears, straight or through tables;
+// - those that drive an output pin, straight or through one table;
+// - first stages, which
+//   - hear another clock, or are alone in hearing some input pin, straight or through tables;
+//   - take their data straight from an input pin, as no other register of their clock does;
+//   - take their data from an input pin, straight or through one table, and drive one register and nothing else;
+//   - or end a reset: their data are constant, and they have an asynchronous clear;
 // - second stages: a register that is the only load of a first one.
 // Stages may not be copied either, nor any register whose data hear an input pin: if that changes with the clock, the
-// copies could disagree. Boxes don't count, nor do inverters beside a pin or between stages.
+// copies could disagree. Enables and synchronous clears from pins don't count there: whole designs share them, and
+// need the copies. Boxes don't count, nor do inverters beside a pin or between stages.
 class FITCC_ATOM_MOD_DRC {
 public:
     // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at

@@ -37,8 +37,7 @@ public:
 // Observer of created and deleted atoms, and of new links.
 class AMM_CALLBACK_INTERFACE : public KTL::OBSERVER_BASE {
 public:
-    virtual void create_atom_callback(CDB_ATOM_NODE*) {
-    }  // the atom is complete; a copy has its inputs linked
+    virtual void create_atom_callback(CDB_ATOM_NODE*) {}  // the atom is complete; a copy is linked
     virtual void delete_atom_callback(CDB_ATOM_NODE*) {}  // the atom can still be asked everything
     virtual void link_callback(CDB_ATOM_ITERM*) {}        // an input of an atom made earlier has a new driver
     virtual ~AMM_CALLBACK_INTERFACE() = default;
@@ -48,11 +47,8 @@ public:
 // links. It tells nobody else: timing and placement are kept up to date by whoever edits.
 class AMM_ATOM_MOD_UTILITY : public KTL::CALLBACK_MGR_BASE {
 public:
-    enum CALLBACK_KIND : unsigned {
-        ATOM_CREATED = 0,
-        ATOM_DELETED = 1,
-        INPUT_LINKED = 2
-    };  // for attach_or_detach
+    // For attach_or_detach.
+    enum CALLBACK_KIND : unsigned { ATOM_CREATED = 0, ATOM_DELETED = 1, INPUT_LINKED = 2 };
 
     explicit AMM_ATOM_MOD_UTILITY(HDB_NAMESPACE* names);
 

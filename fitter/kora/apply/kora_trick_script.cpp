@@ -60,7 +60,8 @@ private:
         if (token == m_tokens.end() || ++token == m_tokens.end()) return def;
         const long value = std::strtol(token->c_str(), nullptr, 10);  // 0 for a word
         if (value >= INT_MIN && value <= INT_MAX) return int(value);
-        m_fault = std::string(name) + " is followed by \"" + *token + "\"; expected a whole number of 32 bits";
+        m_fault =
+            std::string(name) + " is followed by \"" + *token + "\"; expected a whole number of 32 bits";
         return def;
     }
 

@@ -90,30 +90,30 @@ void opt_ram_assign_blocks_by_ramstyle(const OPT_CANDIDATES& cands, OPT_RAM_BLOC
 }
 
 void opt_ram_assign_large_rams_to_candidates_wysiwygs(
-    const OPT_CANDIDATES& cands, const OPT_RAM_BLOCK_INFO* large, int& n_left, OPT_RAM_WAITING_GROUPS& groups,
-    std::vector<OPT_CANDIDATE_ASSIGNMENT>& cand_assignments,
+    const OPT_CANDIDATES& cands, const OPT_RAM_BLOCK_INFO* large, int& n_large_available,
+    OPT_RAM_WAITING_GROUPS& groups, std::vector<OPT_CANDIDATE_ASSIGNMENT>& cand_assignments,
     std::vector<OPT_WYSIWYG_ASSIGNMENT>& wysiwyg_assignments) {
     infer_msg_debug("Loop for choosing candidates for large RAMs");
     const auto offer_to_candidate = [&](OPT_RAM_BLOCK_CANDIDATE* cand) {
         const int n_blocks = large->get_number_of_blocks_for_ram(cand);
-        if (n_blocks > n_left) return;
+        if (n_blocks > n_large_available) return;
         cand->set_assigned_to_large_ram();
-        n_left -= n_blocks;
+        n_large_available -= n_blocks;
         infer_msg_debug(MSG_D_LEVEL_3, " Candidate chosen for megaram - Number of megarams remaining %d",
-                        n_left);
+                        n_large_available);
         cand_assignments.push_back({cand, "Large", n_blocks});
     };
     const auto offer_to_group = [&](OPT_RAM_WYSIWYG_GROUP* group) {
         const int n_blocks = large->get_number_of_blocks_for_ram(group);
-        if (n_blocks > n_left) return groups.medium_list.push_back(group);
-        n_left -= n_blocks;
+        if (n_blocks > n_large_available) return groups.medium_list.push_back(group);
+        n_large_available -= n_blocks;
         infer_msg_debug(MSG_D_LEVEL_3, " Wysiwyg chosen for megaram - Number of megarams remaining %d",
-                        n_left);
+                        n_large_available);
         wysiwyg_assignments.push_back({group, "Large", n_blocks});
     };
 
     CANDIDATE_ORDER order = rank_free_candidates(cands, large);
-    while (n_left > 0 && !order.empty()) {
+    while (n_large_available > 0 && !order.empty()) {
         if (!groups.large_choices.empty() && order.begin()->first <= groups.large_choices.begin()->first) {
             offer_to_group(take_best(groups.large_choices));
         } else {

@@ -21,8 +21,8 @@ void opt_ram_assign_blocks_by_ramstyle(const OPT_CANDIDATES& cands, OPT_RAM_BLOC
                                        std::vector<OPT_CANDIDATE_ASSIGNMENT>& cand_assignments);
 // Candidates and groups compete; the groups that get nothing move to the medium list.
 void opt_ram_assign_large_rams_to_candidates_wysiwygs(
-    const OPT_CANDIDATES& cands, const OPT_RAM_BLOCK_INFO* large, int& n_left, OPT_RAM_WAITING_GROUPS& groups,
-    std::vector<OPT_CANDIDATE_ASSIGNMENT>& cand_assignments,
+    const OPT_CANDIDATES& cands, const OPT_RAM_BLOCK_INFO* large, int& n_large_available,
+    OPT_RAM_WAITING_GROUPS& groups, std::vector<OPT_CANDIDATE_ASSIGNMENT>& cand_assignments,
     std::vector<OPT_WYSIWYG_ASSIGNMENT>& wysiwyg_assignments);
 // Uses all the small blocks that it can, and returns their number. Undoes the pairs of single-port RAMs.
 int opt_ram_assign_m512s_or_mlabs_to_candidates(const OPT_CANDIDATES& cands, int n_small_available,

@@ -212,9 +212,11 @@ bool RAM_BLOCK_CHECK::is_dual_clock() const {
 // A block with two clock inputs promises nothing for a word that is being written: here for none at all.
 bool RAM_BLOCK_CHECK::does_every_read_meet_a_write() const {
     const RAM_SECONDARY_SIGNALS& read = m_read.address.dff_signals;
+    CDB_SGATE_ITERM* enable = read.clock_enable_iterm;
     const bool is_written_at_each_read =
         !m_ram.has_byte_enable() &&
-        (m_write.we_iterm->is_vcc() || ram_is_same_enable(read.clock_enable_iterm, m_write.we_iterm));
+        (m_write.we_iterm->is_vcc() || rtl_iterms_have_same_source(enable, m_write.we_iterm) ||
+         check_for_unoptimized_read_enable(enable, m_write.we_iterm));
     return m_ram.get_read_during_write_behavior() != CDB_RAM_READ_DONT_CARE && is_written_at_each_read &&
            rtl_iterms_have_same_source(read.clock_iterm, m_write.we_signals.clock_iterm) &&
            rtl_iterm_vectors_have_same_source(m_read.address.dff_d_iterm_vec,

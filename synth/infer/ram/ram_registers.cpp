@@ -15,8 +15,7 @@ bool ram_can_absorb(CDB_SGATE_NODE* node) {
     return opt_dff_can_be_used_to_infer(node) && !infer_is_power_up_one(node);
 }
 
-bool ram_is_same_enable(CDB_SGATE_ITERM* a, CDB_SGATE_ITERM* b) {
-    if (rtl_iterms_have_same_source(a, b)) return true;
+bool check_for_unoptimized_read_enable(CDB_SGATE_ITERM* a, CDB_SGATE_ITERM* b) {
     CDB_SGATE_NODE* gate_a = infer_get_driver(a);
     CDB_SGATE_NODE* gate_b = infer_get_driver(b);
     if (!infer_is_comb(gate_a, CDB_SGATE_COMB::AND) || !infer_is_comb(gate_b, CDB_SGATE_COMB::AND))
@@ -38,8 +37,9 @@ bool check_ram_secondary_signals(CDB_SGATE_NODE* dff, RAM_SECONDARY_SIGNALS& gro
     RAM_SECONDARY_SIGNALS own{control(CDB_SGATE_DFF::CLOCK), control(CDB_SGATE_DFF::ENABLE), control(clear)};
     if (!own.clock_iterm || own.clock_iterm->is_vcc_or_gnd()) return false;
     if (!group.is_clock_connected()) group = own;
-    if (ram_is_same_enable(own.clock_enable_iterm, group.clock_enable_iterm))
+    if (check_for_unoptimized_read_enable(own.clock_enable_iterm, group.clock_enable_iterm)) {
         own.clock_enable_iterm = group.clock_enable_iterm;
+    }
     return own == group;
 }
 

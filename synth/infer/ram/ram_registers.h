@@ -10,8 +10,8 @@ CDB_SGATE_ITERM* ram_unless_idle(CDB_SGATE_ITERM* iterm);
 // A register that may vanish into a memory, which starts at 0.
 bool ram_can_absorb(CDB_SGATE_NODE* node);
 
-// They have one source, or are two copies of one AND gate that nobody has merged yet.
-bool ram_is_same_enable(CDB_SGATE_ITERM* a, CDB_SGATE_ITERM* b);
+// Two copies of one AND gate that nobody has merged yet.
+bool check_for_unoptimized_read_enable(CDB_SGATE_ITERM* a, CDB_SGATE_ITERM* b);
 
 // The register joins the group; the first one gives the group its signals. `clear` says which of the
 // register's two clears is the group's: the other one must be idle.

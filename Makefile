@@ -11,15 +11,15 @@ run: build
 
 build: packages
 	@cmake --preset release >/dev/null
-	@cmake --build --preset release --target fit map
+	@cmake --build --preset release -j $(JOBS) --target fit map
 
 all: build
-	@cmake --build --preset release
+	@cmake --build --preset release -j $(JOBS)
 
 test: all
 	ctest --preset release -j $(JOBS)
 	@cmake --preset sanitize >/dev/null
-	@cmake --build --preset sanitize
+	@cmake --build --preset sanitize -j $(JOBS)
 	ctest --preset sanitize -j $(JOBS)
 
 bench: all

@@ -11,11 +11,22 @@
 #include "host/common/msg.h"
 #include "host/common/msg_errors.h"
 
+namespace {
+
+// Report and messages alike: what was lost earlier counts too.
+void finish_output() {
+    std::fflush(stdout);
+    if (std::ferror(stdout)) RUN_OPTIONS::fail("can't write all of the output");
+}
+
+}  // namespace
+
 RUN_OPTIONS::RUN_OPTIONS(int argc, char** argv, const std::string& usage) {
     for (int i = 1; i < argc; i += 2) {
         const std::string name = argv[i];
         if (name == "--help") {
             std::fputs(usage.c_str(), stdout);
+            finish_output();
             std::exit(EXIT_SUCCESS);
         }
         if (name.rfind("--", 0) != 0 || usage.find(name + " ") == std::string::npos)
@@ -71,7 +82,7 @@ void RUN_OPTIONS::fail(const std::string& message) {
 int RUN_OPTIONS::finish(const std::string& verdict) {
     const bool has_failed = msg_get_error_count() > 0 || cfg_has_bad_value();
     if (!has_failed) std::printf("\n%s\n", verdict.c_str());
-    std::fflush(stdout);
+    finish_output();
     for (const std::string& name : cfg_get_unread_names())
         std::fprintf(stderr, "Warning: nothing read the setting '%s': is it misspelt?\n", name.c_str());
     if (has_failed) fail("this run has failed; the errors above say why");

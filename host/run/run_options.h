@@ -19,7 +19,8 @@ public:
 
     [[noreturn]] static void fail(const std::string& message);
     // The last step of a program: gives the verdict, or says that there were errors, whoever reported them.
-    // Warns of the user's settings that nothing read. Answers the exit code.
+    // Warns of the user's settings that nothing read. Output that can't be written is an error, too.
+    // Answers the exit code.
     static int finish(const std::string& verdict);
 
 private:

@@ -84,7 +84,9 @@ int RUN_OPTIONS::finish(const std::string& verdict) {
     if (!has_failed) std::printf("\n%s\n", verdict.c_str());
     finish_output();
     for (const std::string& name : cfg_get_unread_names())
-        std::fprintf(stderr, "Warning: nothing read the setting '%s': is it misspelt?\n", name.c_str());
+        std::fprintf(stderr,
+                     "Warning: nothing read the setting '%s': it is misspelt, or has no effect in this run\n",
+                     name.c_str());
     if (has_failed) fail("this run has failed; the errors above say why");
     return EXIT_SUCCESS;
 }

@@ -46,8 +46,8 @@ TEST(FIT, the_users_file_overrides_the_flow_and_its_misspelt_names_are_told) {
                     "kora_post_quench_tricks =\nkora_run_late_retime = off\nkora_regpak = on\n");
     EXPECT_EQ(result.exit_code, 0);
     EXPECT_FALSE(folder.read("own") == folder.read("built_in"));
-    EXPECT_THAT(result.output,
-                testing::EndsWith(".\nWarning: nothing read the setting 'kora_regpak': is it misspelt?\n"));
+    EXPECT_THAT(result.output, testing::EndsWith(".\nWarning: nothing read the setting 'kora_regpak': "
+                                                 "it is misspelt, or has no effect in this run\n"));
 }
 
 TEST(FIT, shows_the_timing_reports_that_a_script_asks_for) {

@@ -177,20 +177,22 @@ TEST(RomInference, LeavesASingleWordAsLogic) {
 
 TEST(RomInference, LpmRomTakesInRegistersWithoutEnableOrClear) {
     struct CASE {
-        bool address_enable, output_clear, is_first_select_inverted;
+        bool address_enable, output_clear, is_first_select_inverted, starts_at_one;
         const char* expected;
         int registers_left;
     };
-    const CASE cases[] = {{false, false, false, "16 REGISTERED REGISTERED", 0},
-                          {true, false, false, "16 UNREGISTERED REGISTERED", 4},
-                          {false, true, false, "16 REGISTERED UNREGISTERED", 8},
-                          {false, false, true, "16 UNREGISTERED REGISTERED", 4}};
+    const CASE cases[] = {{false, false, false, false, "16 REGISTERED REGISTERED", 0},
+                          {true, false, false, false, "16 UNREGISTERED REGISTERED", 4},
+                          {false, true, false, false, "16 REGISTERED UNREGISTERED", 8},
+                          {false, false, true, false, "16 UNREGISTERED REGISTERED", 4},
+                          {false, false, false, true, "16 UNREGISTERED REGISTERED", 4}};
     for (const CASE& c : cases) {
         ROM_DESIGN d(DEV_FAMILY_6);
         d.use_lpm_roms();
         const auto pin_if = [&](bool wanted) { return wanted ? d.input("x") : GATE_SIGNAL(); };
         GATE_BUS address = d.regs("r", d.inputs("a", 4), {d.clk, pin_if(c.address_enable)});
         if (c.is_first_select_inverted) address[0] = !address[0];
+        if (c.starts_at_one) start_at_one(address[0]);
         d.outputs("y",
                   d.regs("q", d.table("t", address, 8), {.clock = d.clk, .clear = pin_if(c.output_clear)}));
         d.infer();

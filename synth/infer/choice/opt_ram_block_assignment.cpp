@@ -82,7 +82,11 @@ void opt_ram_assign_blocks_by_ramstyle(const OPT_CANDIDATES& cands, OPT_RAM_BLOC
                 cand->set_implement_in_block_ram(false, "RAMSTYLE");
                 continue;
             }
-            block_class == OPT_RAM_LARGE ? cand->set_assigned_to_large_ram() : cand->set_assigned_to_mlab();
+            if (block_class == OPT_RAM_LARGE) {
+                cand->set_assigned_to_large_ram();
+            } else {
+                cand->set_assigned_to_mlab();
+            }
             n_left = infer_saturate(int64_t{n_left} - n_blocks);
             cand_assignments.push_back({cand, block_type, n_blocks});
         }

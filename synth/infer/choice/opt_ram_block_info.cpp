@@ -24,9 +24,12 @@ int OPT_RAM_BLOCK_INFO::get_max_port_width_for_depth(int depth) const {
     return configuration ? configuration->width : m_configurations.back().width;
 }
 
-int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(int depth, int width, int other_width) const {
+int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(int depth, int width, int other_width,
+                                                     bool is_true_dual_port) const {
+    // The widest configuration joins the pins of both ports.
+    const int port_width = is_true_dual_port ? m_configurations.at(1).width : get_max_port_width();
     const int by_bits = infer_divide_up(int64_t{depth} * width, m_bits);
-    const int by_port = infer_divide_up(std::max(width, other_width), get_max_port_width());
+    const int by_port = infer_divide_up(std::max(width, other_width), port_width);
     const OPT_RAM_BLOCK_CONFIGURATION* configuration = find_configuration(depth);
     const int by_config =
         configuration ? infer_divide_up(width, configuration->width) : count_stacked_blocks(depth, width);
@@ -46,14 +49,15 @@ int OPT_RAM_BLOCK_INFO::count_stacked_blocks(int depth, int width) const {
 int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(const OPT_RAM_BLOCK_CANDIDATE* candidate) const {
     const int depth = std::max(candidate->get_ram_read_depth(), candidate->get_ram_write_depth());
     const int n_slices = std::max(1, infer_divide_up(depth, candidate->get_maximum_depth()));
-    const int64_t n_blocks =
-        get_number_of_blocks_for_ram(infer_divide_up(candidate->get_ram_read_depth(), n_slices),
-                                     candidate->get_read_data_width(), candidate->get_write_data_width());
+    const int64_t n_blocks = get_number_of_blocks_for_ram(
+        infer_divide_up(candidate->get_ram_read_depth(), n_slices), candidate->get_read_data_width(),
+        candidate->get_write_data_width(), candidate->is_true_dual_port());
     return infer_saturate(n_slices * n_blocks);
 }
 
 int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(const OPT_RAM_WYSIWYG_GROUP* group) const {
-    return get_number_of_blocks_for_ram(group->get_depth(), group->get_width_a(), group->get_width_b());
+    return get_number_of_blocks_for_ram(group->get_depth(), group->get_width_a(), group->get_width_b(),
+                                        group->is_true_dual_port());
 }
 
 double OPT_RAM_BLOCK_INFO::get_utilization(int depth, int width, int n_rams) const {

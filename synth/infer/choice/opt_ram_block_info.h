@@ -30,7 +30,8 @@ public:
     virtual bool can_take_wysiwyg(const OPT_RAM_WYSIWYG_GROUP*) const { return true; }
 
     // `width` goes with `depth`; `other_width` is that of the other port.
-    int get_number_of_blocks_for_ram(int depth, int width, int other_width) const;
+    int get_number_of_blocks_for_ram(int depth, int width, int other_width,
+                                     bool is_true_dual_port = false) const;
     int get_number_of_blocks_for_ram(const OPT_RAM_BLOCK_CANDIDATE* candidate) const;
     int get_number_of_blocks_for_ram(const OPT_RAM_WYSIWYG_GROUP* group) const;
 

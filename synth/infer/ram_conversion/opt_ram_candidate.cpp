@@ -60,6 +60,10 @@ int OPT_RAM_CANDIDATE::get_data_width() const {
     return m_read_data_width;
 }
 
+int OPT_RAM_CANDIDATE::get_write_data_width() const {
+    return std::max(m_write_data_width, m_port_b_write_data_width);
+}
+
 int OPT_RAM_CANDIDATE::get_ram_depth() const {
     INFER_ASSERT(m_ram_read_depth == m_ram_write_depth);
     INFER_ASSERT(is_single_port());

@@ -41,7 +41,7 @@ public:
     int get_ram_depth() const override;  // of a single-port RAM only
     int get_actual_depth() const override;
     int get_read_data_width() const override { return m_read_data_width; }
-    int get_write_data_width() const override { return m_write_data_width; }
+    int get_write_data_width() const override;  // of the wider port
     int get_maximum_depth() const override { return m_maximum_depth > 0 ? m_maximum_depth : INT_MAX; }
     int get_ram_read_depth() const override { return m_ram_read_depth; }
     int get_ram_write_depth() const override { return m_ram_write_depth; }

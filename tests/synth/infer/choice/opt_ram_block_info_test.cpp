@@ -75,6 +75,22 @@ TEST(RamBlockInfo, CountsBlocksByBitsPortAndConfiguration) {
     EXPECT_EQ(BLOCKS(14).medium->get_max_port_width_for_depth(100000), 1);
 }
 
+TEST(RamBlockInfo, WiderPortOfATrueDualPortCannotHaveTheWidestShape) {
+    GATE_DESIGN d;
+    for (const auto& [width_a, width_b, blocks] :
+         {std::array{20, 20, 1}, {21, 21, 2}, {8, 32, 2}, {32, 8, 2}}) {
+        const auto ram = make_sized_candidate(d, 64, width_a);
+        ram->m_is_true_dual_port = true;
+        ram->m_port_b_read_data_width = ram->m_port_b_write_data_width = width_b;
+        EXPECT_EQ(BLOCKS(45).medium->get_number_of_blocks_for_ram(ram.get()), blocks)
+            << width_a << " " << width_b;
+    }
+    const auto cell = make_cell(64, 21, 21);
+    cell->set_ram_mode(CDB_RAM_FLAG_TRUE_DUAL_PORT, CDB_RAM_PORT_A, true);
+    const OPT_RAM_WYSIWYG_GROUP group(cell.get());
+    EXPECT_EQ(BLOCKS(45).medium->get_number_of_blocks_for_ram(&group), 2);
+}
+
 TEST(RamBlockInfo, UsesNoMoreWordsOfABlockThanTheUserAllows) {
     GATE_DESIGN d;
     const auto ram = make_sized_candidate(d, 1024, 20);

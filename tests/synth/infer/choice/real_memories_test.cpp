@@ -128,6 +128,7 @@ const CASE CASES[] = {
     {"MLAB_TAU_M20K", {TESKA, 1, 2, 0, PLENTY}, "o16x3 r8x3 t8x2 r16x4 r8x5", "--MSM"},
     {"a_rom_keeps_its_block", {TESKA, 0, 1, 0, PLENTY}, "o32x4 r8x3", "M-"},
     {"a_rom_wider_than_a_port_needs_two", {TESKA, 0, 2, 0, PLENTY}, "o16x42 r8x3", "M-"},
+    {"a_wide_true_dual_port_needs_two", {TESKA, 0, 2, 0, PLENTY}, "t8x21 r8x5", "M-"},
     {"a_pair_shares_a_block", {DEV_FAMILY_6, 0, 1, 0, PLENTY}, "s8x4 r8x6 s8x3", "M-M"},
     {"a_pair_goes_together", {DEV_FAMILY_6, 0, 1, 0, PLENTY}, "s8x2 r8x6 s8x3", "-M-"},
     {"two_clocks_need_two_blocks", {TESKA, 0, 2, 0, PLENTY}, "s8x4 r8x6 s8x3", "MM-"},

@@ -66,6 +66,7 @@ bool KORA_APPLY::implement(KORA_APPLY_SOLN* soln, bool finish, bool no_check, bo
     } else if (accepted) {
         soln->commit();
         ++m_accept_cnt;
+        count_turn(soln);
         trial.keep();
         // Atoms are freed only now, and timing must have heard of it before the next trick asks.
         no_check ? m_tdb->update_timing_graph() : load_wns_map();

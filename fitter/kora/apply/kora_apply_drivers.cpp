@@ -10,9 +10,10 @@
 
 namespace {
 
-// A driver's mark counts its turns in one run of passes. Without a limit, a register whose moves help its input
-// and its output by turns would go to and fro for ever. The prediction of margins doesn't rule that out: it is
-// wrong for a register in a loop, and the legaliser may put the register elsewhere than it was meant to go.
+// A driver's mark counts its turns in one run of passes. Without a limit, tables that bump each other's cells would
+// be rebuilt by turns for ever. So would a register go to and fro whose moves help its input and its output by turns.
+// The prediction of margins doesn't rule that out: it is wrong for a register in a loop, and the legaliser may put
+// the register elsewhere than it was meant to go.
 constexpr int ALL_TURNS = 100;
 
 int get_turns(CDB_ATOM_NODE* atom, const AMM_ATOM_ATTR_SPARSE<int>& marks) {
@@ -141,15 +142,26 @@ void KORA_APPLY::sort_solutions() {
 
 bool KORA_APPLY::try_solns(bool no_check) {
     const bool accepted = std::ranges::any_of(m_solns, [&](const auto& soln) {
-        CDB_ATOM_NODE* atom = soln->m_oterm->get_my_node();
-        // Beforehand: acceptance may delete the atom.
-        m_marked->set(atom, m_gen->always_mark() ? ALL_TURNS : get_turns(atom, *m_marked) + 1);
         if (implement(soln.get(), /*finish=*/true, no_check, /*nested=*/false)) return true;
-        m_marked->set(atom, ALL_TURNS);
+        m_marked->set(soln->m_oterm->get_my_node(), ALL_TURNS);
         return false;
     });
     free_solutions();
     return accepted;
+}
+
+void KORA_APPLY::count_turn(const KORA_APPLY_SOLN* soln) {
+    if (!m_marked) return;
+    CDB_ATOM_NODE* driver = soln->m_oterm->get_my_node();
+    const int turns = get_turns(driver, *m_marked) + 1;
+    m_marked->set(driver, m_gen->always_mark() ? ALL_TURNS : turns);
+
+    // An atom that took the driver's place goes on with its count.
+    if (!soln->m_iterm || soln->m_iterm->get_my_node() == driver) return;
+    const CDB_ATOM_OTERM* source = soln->m_iterm->get_source(CDB_TRAVERSE::FLAT);
+    if (!source) return;
+    CDB_ATOM_NODE* heir = source->get_my_node();
+    m_marked->set(heir, std::max(get_turns(heir, *m_marked), turns));
 }
 
 bool KORA_APPLY::try_unmarked(bool no_check, bool nested) {

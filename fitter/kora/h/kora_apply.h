@@ -96,6 +96,7 @@ private:
     bool try_batch();
     bool try_solns(bool no_check);
     bool try_unmarked(bool no_check, bool nested);
+    void count_turn(const KORA_APPLY_SOLN* soln);  // was accepted; the atoms that it replaced still live
     void sort_solutions();
     void free_solutions() { m_solns.clear(); }
     void free_drivers() { m_drivers.clear(); }

@@ -1,6 +1,7 @@
 // Which drivers the passes offer, in which order, and when they stop.
 #include <gmock/gmock.h>
 
+#include "host/common/hdb.h"
 #include "tests/fitter/kora/apply/scripted_trick.h"
 #include "tests/fitter/kora/support/debug_lines.h"
 
@@ -12,6 +13,20 @@ using testing::Not;
 
 PROPOSAL gain(int path, int ps) {
     return {.name = "p" + std::to_string(path), .gains = {{path, ps}}};
+}
+
+int lab_of(const PATHS& paths, CDB_ATOM_NODE* atom) {
+    return paths.session->design()->GetAtomClusterID(atom, nullptr, nullptr);
+}
+
+// Gives the path's end a copy of its table, which waits for a slot in the same LAB.
+CDB_ATOM_NODE* copy_table(PATHS& paths, int path) {
+    KORA_AMU* amu = paths.session->amu();
+    CDB_ATOM_OTERM* table = paths.end(path)->get_source(CDB_TRAVERSE::FLAT);
+    CDB_ATOM_NODE* copy = amu->dup_oterm(table, {paths.end(path)})->get_my_node();
+    const CDB_ATOM_NODE* atom = table->get_my_node();
+    amu->set_location(copy, lab_of(paths, table->get_my_node()), atom->get_x(), atom->get_y(), /*anno=*/true);
+    return copy;
 }
 
 int count_accepted(const SCRIPTED_TRICK& trick) {
@@ -130,6 +145,25 @@ TEST(KORA_APPLY_CRIT_PATHS, ends_although_two_paths_take_slack_from_each_other) 
                        {"f1", {{.gains = {{0, -10}, {1, 10}}, .also = is_patient}}}};
     KORA_APPLY().apply_crit_paths(&trick, nullptr);
     EXPECT_GT(count_accepted(trick), 2);
+    EXPECT_LT(tries, PATIENCE);
+}
+
+TEST(KORA_APPLY_CRIT_PATHS, ends_although_each_change_puts_a_new_atom_in_its_drivers_place) {
+    constexpr int PATIENCE = 1000;
+    PATHS paths({500});  // to spare, as a copy has no dedicated wire
+    SCRIPTED_TRICK trick(paths);
+    trick.is_neutral_ok = true;
+    int tries = 0;
+    PROPOSAL replacement = {.lab = lab_of(paths, paths.atom("f0"))};
+    replacement.also = [&] {
+        CDB_ATOM_NODE* old = paths.end(0)->get_source(CDB_TRAVERSE::FLAT)->get_my_node();
+        trick.proposals[copy_table(paths, 0)->get_instance_name()->get_unit_name()] = {replacement};
+        paths.session->amu()->delete_node(old);
+        return ++tries < PATIENCE;
+    };
+    trick.proposals["f0"] = {replacement};
+    KORA_APPLY().apply_crit_paths(&trick, nullptr);
+    EXPECT_GT(count_accepted(trick), 1);
     EXPECT_LT(tries, PATIENCE);
 }
 
@@ -334,14 +368,9 @@ TEST(KORA_APPLY_KHD_TEST, gives_a_verdict_on_the_first_solution_of_each_atom) {
 TEST(KORA_APPLY_KHD_TEST, goes_on_with_the_atoms_that_it_has_made) {
     PATHS paths({-100});
     SCRIPTED_TRICK trick(paths);
-    const int lab = paths.session->design()->GetAtomClusterID(paths.atom("f0"), nullptr, nullptr);
-    const auto copy_lut = [&] {
-        KORA_AMU* amu = paths.session->amu();
-        CDB_ATOM_NODE* copy = amu->dup_oterm(paths.output("f0"), {paths.end(0)})->get_my_node();
-        amu->set_location(copy, lab, paths.atom("f0")->get_x(), paths.atom("f0")->get_y(), /*anno=*/true);
-        return true;
-    };
-    trick.proposals["f0"] = {{.gains = {{0, 500}}, .lab = lab, .also = copy_lut}};
+    trick.proposals["f0"] = {{.gains = {{0, 500}}, .lab = lab_of(paths, paths.atom("f0")), .also = [&] {
+                                  return copy_table(paths, 0) != nullptr;
+                              }}};
     KORA_APPLY().apply_khd_test(&trick, /*all=*/true);
     EXPECT_THAT(trick.visited, testing::MatchesRegex("a0 f0 q0 f0[^ ]+ "));
 }

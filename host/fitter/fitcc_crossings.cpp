@@ -64,15 +64,15 @@ bool FITCC_CROSSINGS::has_data_from_pin(const CDB_ATOM_NODE* ff) {
     return get_ends(ff).hears_pin;
 }
 
-bool FITCC_CROSSINGS::is_alone_at_some_pin(const CDB_ATOM_NODE* ff) {
+bool FITCC_CROSSINGS::is_alone_in_hearing_some_pin(const CDB_ATOM_NODE* ff) {
     look_at_netlist();
-    return get_ends(ff).is_alone_at_some_pin;
+    return get_ends(ff).is_alone_in_hearing_some_pin;
 }
 
-bool FITCC_CROSSINGS::is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* table) {
+bool FITCC_CROSSINGS::is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* atom) {
     look_at_netlist();
     const CDB_ATOM_NODE* source = signal->get_my_node();
-    return differ(get_clocks(source, get_ends(source).heard), get_ends(table).listeners);
+    return differ(get_clocks(source, get_ends(source).heard), get_ends(atom).listeners);
 }
 
 void FITCC_CROSSINGS::look_at_netlist() {
@@ -100,13 +100,12 @@ void FITCC_CROSSINGS::look_at_netlist() {
     pass_on();
     for (const CDB_ATOM_NODE* pin : pins) {
         const SET samplers = get_ends(pin).samplers;
-        if (samplers != NONE && samplers != SEVERAL) m_ends[samplers - 1].is_alone_at_some_pin = true;
+        if (samplers != NONE && samplers != SEVERAL) m_ends[samplers - 1].is_alone_in_hearing_some_pin = true;
     }
 }
 
-void FITCC_CROSSINGS::number_clock(const CDB_ATOM_OTERM* clock) {
-    const bool is_new = m_clocks.try_emplace(clock, SET(m_clocks.size() + 1)).second;
-    if (is_new && m_clocks.size() == 2) m_has_looked = false;  // a single clock was not noted
+bool FITCC_CROSSINGS::number_clock(const CDB_ATOM_OTERM* clock) {
+    return m_clocks.try_emplace(clock, SET(m_clocks.size() + 1)).second;
 }
 
 void FITCC_CROSSINGS::create_atom_callback(CDB_ATOM_NODE* atom) {
@@ -123,7 +122,8 @@ void FITCC_CROSSINGS::link_callback(CDB_ATOM_ITERM* load) {
     const CDB_ATOM_OTERM* source =
         is_clock(load) ? fitcc_get_signal(load) : load->get_source(CDB_TRAVERSE::FLAT);
     if (!source) return;
-    if (is_clock(load)) number_clock(source);
+    if (is_clock(load) && number_clock(source) && m_clocks.size() == 2)
+        m_has_looked = false;  // a single clock was not noted
     if (!m_has_looked) return;
     if (is_clock(load)) {
         note_links_of(load->get_my_node());

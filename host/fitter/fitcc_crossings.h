@@ -21,10 +21,10 @@ public:
     bool is_heard_by_other_clock(const CDB_ATOM_NODE* ff);
     bool has_data_from_pin(const CDB_ATOM_NODE* ff);
     // Was it the only register to hear some input pin, at the first question?
-    bool is_alone_at_some_pin(const CDB_ATOM_NODE* ff);
+    bool is_alone_in_hearing_some_pin(const CDB_ATOM_NODE* ff);
 
-    // Does the signal stem from another clock than one that hears the outputs of this table?
-    bool is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* table);
+    // Does the signal stem from another clock than one that hears the outputs of this atom?
+    bool is_foreign_to_listeners(const CDB_ATOM_OTERM* signal, const CDB_ATOM_NODE* atom);
 
 private:
     // A set of clocks or registers: none, one by its number, or several. That is enough to tell whether two differ.
@@ -34,7 +34,7 @@ private:
         SET listeners = NONE;    // clocks that hear its outputs
         SET samplers = NONE;     // registers that hear its outputs, for input pins and tables that hear one
         bool hears_pin = false;  // but for the controls of a register
-        bool is_alone_at_some_pin = false;
+        bool is_alone_in_hearing_some_pin = false;
         bool operator==(const ENDS&) const = default;
     };
 
@@ -45,8 +45,8 @@ private:
     void delete_atom_callback(CDB_ATOM_NODE* atom) override;
     void link_callback(CDB_ATOM_ITERM* load) override;
 
-    void look_at_netlist();  // unless that is done
-    void number_clock(const CDB_ATOM_OTERM* clock);
+    void look_at_netlist();                          // unless that is done
+    bool number_clock(const CDB_ATOM_OTERM* clock);  // false: it has its number
     void note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_ITERM* load);
     void note_links_of(const CDB_ATOM_NODE* atom);
     void pass_on();  // what the last links brought to tables

@@ -51,7 +51,7 @@ bool is_register_data(const CDB_ATOM_ITERM* load) {
 }
 
 // Several registers of one clock that take a pin's data would disagree about it if it came at any time.
-bool is_alone_at_pin(const CDB_ATOM_NODE* ff, const CDB_ATOM_OTERM* pin) {
+bool is_only_one_of_clock_at_pin(const CDB_ATOM_NODE* ff, const CDB_ATOM_OTERM* pin) {
     const auto is_rival = [ff](const CDB_ATOM_ITERM* load) {
         return is_register_data(load) && load->get_my_node() != ff && have_one_clock(load->get_my_node(), ff);
     };
@@ -70,27 +70,30 @@ bool is_pin(const CDB_ATOM_OTERM* source) {
     return source && source->get_my_node()->is_pin();
 }
 
-// Is it a table with a pin among its inputs?
-bool has_pin_behind(const CDB_ATOM_OTERM* source) {
-    return source && source->get_my_node()->is_lcell_comb() &&
-           std::ranges::any_of(source->get_my_node()->iterms(), [](const CDB_ATOM_ITERM* input) {
-               return is_pin(input->get_source(CDB_TRAVERSE::FLAT));
-           });
+bool samples_pin(const CDB_ATOM_NODE* ff) {
+    return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
+        const CDB_ATOM_OTERM* source = get_source(ff, port);
+        return is_pin(source) && is_only_one_of_clock_at_pin(ff, source);
+    });
 }
 
-bool samples_pin(const CDB_ATOM_NODE* ff) {
-    const bool has_second_stage = drives_one_register(ff);
-    return std::ranges::any_of(DATA_PORTS, [&](DB_INPUT_PORT_TYPE port) {
+// Are its data a register that another clock may clear at any time? One that is cleared along with it is in step.
+bool watches_cleared_flag(const CDB_ATOM_NODE* ff) {
+    return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
         const CDB_ATOM_OTERM* source = get_source(ff, port);
-        return has_second_stage ? is_pin(source) || has_pin_behind(source)
-                                : is_pin(source) && is_alone_at_pin(ff, source);
+        const CDB_ATOM_NODE* flag = source ? source->get_my_node() : nullptr;
+        if (!flag || !flag->is_ff()) return false;
+        const CDB_ATOM_OTERM* clear = get_source(flag, DB_ACLR);
+        return clear && clear != get_source(ff, DB_ACLR) &&
+               FITCC_ENV::s_env->get_crossings()->is_foreign_to_listeners(clear, flag);
     });
 }
 
 bool is_first_stage(const CDB_ATOM_NODE* ff) {
     FITCC_CROSSINGS* crossings = FITCC_ENV::s_env->get_crossings();
-    return ends_reset(ff) || samples_pin(ff) || crossings->is_alone_at_some_pin(ff) ||
-           crossings->hears_other_clock(ff);
+    return ends_reset(ff) || samples_pin(ff) || crossings->is_alone_in_hearing_some_pin(ff) ||
+           crossings->hears_other_clock(ff) ||
+           (drives_one_register(ff) && (crossings->has_data_from_pin(ff) || watches_cleared_flag(ff)));
 }
 
 bool is_second_stage(const CDB_ATOM_NODE* ff) {
@@ -144,8 +147,7 @@ bool FITCC_ATOM_MOD_DRC::is_guarded(const CDB_ATOM_NODE* atom) const {
 
 bool FITCC_ATOM_MOD_DRC::may_be_copied(const CDB_ATOM_NODE* atom) const {
     if (!m_is_guarding || !atom->is_ff()) return true;
-    return !is_first_stage(atom) && !is_second_stage(atom) &&
-           !FITCC_ENV::s_env->get_crossings()->has_data_from_pin(atom);
+    return !is_first_stage(atom) && !is_second_stage(atom);
 }
 
 bool FITCC_ATOM_DUP_UTIL::can_duplicate(CDB_ATOM_NODE* atom, DB_OUTPUT_PORT_TYPE port) {

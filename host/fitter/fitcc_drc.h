@@ -27,12 +27,12 @@ enum e_AMM_ATOM_MOD_OPS {
 // - first stages, which
 //   - hear another clock, or are alone in hearing some input pin, straight or through tables;
 //   - take their data straight from an input pin, as no other register of their clock does;
-//   - take their data from an input pin, straight or through one table, and drive one register and nothing else;
+//   - drive one register and nothing else, and take their data from an input pin, straight or through tables;
+//   - likewise, but straight from a register that another clock clears asynchronously, if that doesn't clear both;
 //   - or end a reset: their data are constant, and they have an asynchronous clear;
 // - second stages: a register that is the only load of a first one.
-// Stages may not be copied either, nor any register whose data hear an input pin: if that changes with the clock, the
-// copies could disagree. Enables and synchronous clears from pins don't count there: whole designs share them, and
-// need the copies. Boxes don't count, nor do inverters beside a pin or between stages.
+// Stages may not be copied either. Several registers that share an input pin may: it must change with their clock, or
+// they could disagree before any copy. Boxes don't count, nor do inverters beside a pin or between stages.
 class FITCC_ATOM_MOD_DRC {
 public:
     // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at

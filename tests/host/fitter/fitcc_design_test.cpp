@@ -143,6 +143,25 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_BUS second = d.reg_chain("second", a, 2, {clk});
     const ATOM_SIGNAL own_sample = d.reg("own_sample", a, {other_clk});
 
+    // Two channels, each with a choice among the same pins that takes two tables.
+    const ATOM_BUS pins = d.inputs("w", 2);
+    const auto choose = [&](const char* name) {
+        return d.lut(name, "A & B", {plain, d.lut(std::string(name) + "_inner", "A & B", pins)});
+    };
+    const ATOM_BUS channel = d.reg_chain("channel", choose("channel_choice"), 3, {clk});
+    const ATOM_BUS other_channel = d.reg_chain("other_channel", choose("other_channel_choice"), 3, {clk});
+
+    // Flags that another clock clears at once, straight or together with the reset.
+    const ATOM_SIGNAL seen = d.reg("seen", from_clock[2], {other_clk});
+    const ATOM_SIGNAL any_clear = d.lut("any_clear", "A | B", {seen, a});
+    const ATOM_SIGNAL flag = d.reg("flag", logic, {.clock = clk, .clear = seen});
+    const ATOM_BUS watch = d.reg_chain("watch", flag, 3, {clk});
+    const ATOM_BUS watch_any =
+        d.reg_chain("watch_any", d.reg("flag_any", logic, {.clock = clk, .clear = any_clear}), 3, {clk});
+    const ATOM_BUS cleared_along = d.reg_chain("cleared_along", flag, 3, {.clock = clk, .clear = seen});
+    const ATOM_BUS behind_pin_clear =
+        d.reg_chain("behind_pin_clear", d.reg("flag_pin", logic, {.clock = clk, .clear = a}), 3, {clk});
+
     const ATOM_BUS reset = d.reg_chain("reset", ATOM_SIGNAL::vcc(), 3, {.clock = clk, .clear = a});
 
     d.enter("box");
@@ -154,7 +173,7 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     d.output("z", inner_to_pin);
     d.begin_stage(KORA_POST_APL_BLE);
 
-    enum GUARD { FREE, MAY_BE_COPIED, MAY_BE_RETIMED, STAGE };
+    enum GUARD { FREE, MAY_BE_COPIED, STAGE };
     const std::pair<ATOM_SIGNAL, GUARD> rows[] = {
         {from_pin[0], STAGE},
         {from_pin[1], STAGE},
@@ -181,11 +200,22 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {behind_choice[2], FREE},
         {sampler, STAGE},
         {select, MAY_BE_COPIED},
-        {word[0], MAY_BE_RETIMED},
-        {word[1], MAY_BE_RETIMED},
+        {word[0], FREE},
+        {word[1], FREE},
         {second[0], STAGE},
         {second[1], STAGE},
         {own_sample, STAGE},
+        {channel[0], STAGE},
+        {channel[1], STAGE},
+        {channel[2], FREE},
+        {other_channel[0], STAGE},
+        {flag, FREE},
+        {watch[0], STAGE},
+        {watch[1], STAGE},
+        {watch[2], FREE},
+        {watch_any[0], STAGE},
+        {cleared_along[0], FREE},
+        {behind_pin_clear[0], FREE},
         {reset[0], STAGE},
         {reset[1], STAGE},
         {reset[2], FREE},
@@ -207,7 +237,7 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
                                                            false);
             };
             for (const e_AMM_ATOM_MOD_OPS op : {AMM_OP_RETIME, AMM_OP_MERGE_REGISTERS, AMM_OP_DSP_REGPACK})
-                EXPECT_EQ(is_allowed(op), !is_guarding || guard == FREE || guard == MAY_BE_RETIMED) << op;
+                EXPECT_EQ(is_allowed(op), !is_guarding || guard == FREE) << op;
             for (const e_AMM_ATOM_MOD_OPS op : {AMM_OP_MOVE, AMM_OP_COLLAPSE_LUT, AMM_OP_RESYNTHESISE})
                 EXPECT_TRUE(is_allowed(op)) << op;
             EXPECT_EQ(FITCC_ENV::s_env->get_atom_dup_util()->can_duplicate(signal.atom(),

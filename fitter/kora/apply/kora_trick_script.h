@@ -12,7 +12,7 @@
 // Tricks: rdup, roll, move, dup, mdup, bdup, resyn. Switches:
 //     -bob    gather the solutions of all drivers and try the best first
 //     -mi N   a change must gain N ps
-//     -ma N   at most N changes in one run of passes
+//     -ma N   after N changes the next trick has its turn
 //     -ml N   resyn only: at most N lookup tables
 // A switch at the end, without its N, changes nothing; a word in place of N counts as 0.
 std::vector<std::unique_ptr<KORA_SOLN_GENERATOR>> kora_parse_trick_script(const std::string& script);

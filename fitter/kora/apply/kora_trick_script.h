@@ -13,6 +13,6 @@
 //     -bob    gather the solutions of all drivers and try the best first
 //     -mi N   a change must gain N ps
 //     -ma N   after N changes the next trick has its turn
-//     -ml N   resyn only: at most N lookup tables
+//     -ml N   resyn only: a change adds at most N lookup tables
 // A switch at the end, without its N, changes nothing; a word in place of N counts as 0.
 std::vector<std::unique_ptr<KORA_SOLN_GENERATOR>> kora_parse_trick_script(const std::string& script);

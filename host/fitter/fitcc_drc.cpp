@@ -61,9 +61,15 @@ bool is_only_one_of_clock_at_pin(const CDB_ATOM_NODE* ff, const CDB_ATOM_OTERM* 
     });
 }
 
+const CDB_ATOM_ITERM* get_only_load(const CDB_ATOM_NODE* atom) {
+    const CDB_ATOM_OTERM* output = atom->get_own_oterm();
+    return output->has_fanout_exactly(1) ? output->get_first_fanout(CDB_TRAVERSE::FLAT) : nullptr;
+}
+
 bool drives_one_register(const CDB_ATOM_NODE* ff) {
-    const CDB_ATOM_OTERM* output = ff->get_own_oterm();
-    return output->has_fanout_exactly(1) && is_register_data(output->get_first_fanout(CDB_TRAVERSE::FLAT));
+    const CDB_ATOM_ITERM* load = get_only_load(ff);
+    if (load && fitcc_get_only_input(load->get_my_node())) load = get_only_load(load->get_my_node());
+    return load && is_register_data(load);
 }
 
 bool is_pin(const CDB_ATOM_OTERM* source) {
@@ -77,15 +83,16 @@ bool samples_pin(const CDB_ATOM_NODE* ff) {
     });
 }
 
-// Are its data a register that another clock may clear at any time? One that is cleared along with it is in step.
+// Are its data a register that a pin or another clock may clear at any time? One that is cleared along with it is in
+// step.
 bool watches_cleared_flag(const CDB_ATOM_NODE* ff) {
     return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
         const CDB_ATOM_OTERM* source = get_source(ff, port);
         const CDB_ATOM_NODE* flag = source ? source->get_my_node() : nullptr;
         if (!flag || !flag->is_ff()) return false;
         const CDB_ATOM_OTERM* clear = get_source(flag, DB_ACLR);
-        return clear && clear != get_source(ff, DB_ACLR) &&
-               FITCC_ENV::s_env->get_crossings()->is_foreign_to_listeners(clear, flag);
+        if (!clear || clear == get_source(ff, DB_ACLR)) return false;
+        return is_pin(clear) || FITCC_ENV::s_env->get_crossings()->is_foreign_to_listeners(clear, flag);
     });
 }
 

@@ -28,7 +28,7 @@ enum e_AMM_ATOM_MOD_OPS {
 //   - hear another clock, or are alone in hearing some input pin, straight or through tables;
 //   - take their data straight from an input pin, as no other register of their clock does;
 //   - drive one register and nothing else, and take their data from an input pin, straight or through tables;
-//   - likewise, but straight from a register that another clock clears asynchronously, if that doesn't clear both;
+//   - likewise, but straight from a register that a pin or another clock clears asynchronously without clearing them;
 //   - or end a reset: their data are constant, and they have an asynchronous clear;
 // - second stages: a register that is the only load of a first one.
 // Stages may not be copied either. Several registers that share an input pin may: it must change with their clock, or

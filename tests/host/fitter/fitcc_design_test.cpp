@@ -151,7 +151,10 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_BUS channel = d.reg_chain("channel", choose("channel_choice"), 3, {clk});
     const ATOM_BUS other_channel = d.reg_chain("other_channel", choose("other_channel_choice"), 3, {clk});
 
-    // Flags that another clock clears at once, straight or together with the reset.
+    const ATOM_SIGNAL met = d.reg("met", choose("inverted_choice"), {clk});
+    const ATOM_SIGNAL inverted_sync = d.reg("inverted_sync", invert(met), {clk});
+
+    // Flags that another clock clears at once, straight or together with the reset, or that a pin clears.
     const ATOM_SIGNAL seen = d.reg("seen", from_clock[2], {other_clk});
     const ATOM_SIGNAL any_clear = d.lut("any_clear", "A | B", {seen, a});
     const ATOM_SIGNAL flag = d.reg("flag", logic, {.clock = clk, .clear = seen});
@@ -159,8 +162,9 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_BUS watch_any =
         d.reg_chain("watch_any", d.reg("flag_any", logic, {.clock = clk, .clear = any_clear}), 3, {clk});
     const ATOM_BUS cleared_along = d.reg_chain("cleared_along", flag, 3, {.clock = clk, .clear = seen});
-    const ATOM_BUS behind_pin_clear =
-        d.reg_chain("behind_pin_clear", d.reg("flag_pin", logic, {.clock = clk, .clear = a}), 3, {clk});
+    const ATOM_SIGNAL pulse = d.reg("pulse", logic, {.clock = clk, .clear = a});
+    const ATOM_BUS watch_pulse = d.reg_chain("watch_pulse", pulse, 3, {clk});
+    const ATOM_BUS reset_along = d.reg_chain("reset_along", pulse, 3, {.clock = clk, .clear = a});
 
     const ATOM_BUS reset = d.reg_chain("reset", ATOM_SIGNAL::vcc(), 3, {.clock = clk, .clear = a});
 
@@ -209,13 +213,16 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {channel[1], STAGE},
         {channel[2], FREE},
         {other_channel[0], STAGE},
+        {met, STAGE},
+        {inverted_sync, STAGE},
         {flag, FREE},
         {watch[0], STAGE},
         {watch[1], STAGE},
         {watch[2], FREE},
         {watch_any[0], STAGE},
         {cleared_along[0], FREE},
-        {behind_pin_clear[0], FREE},
+        {watch_pulse[0], STAGE},
+        {reset_along[0], FREE},
         {reset[0], STAGE},
         {reset[1], STAGE},
         {reset[2], FREE},

@@ -46,7 +46,7 @@ private:
     void link_callback(CDB_ATOM_ITERM* load) override;
 
     void look_at_netlist();                          // unless that is done
-    bool number_clock(const CDB_ATOM_OTERM* clock);  // false: it has its number
+    bool number_clock(const CDB_ATOM_OTERM* clock);  // true: it is new
     void note_link(const CDB_ATOM_NODE* source, const CDB_ATOM_ITERM* load);
     void note_links_of(const CDB_ATOM_NODE* atom);
     void pass_on();  // what the last links brought to tables

@@ -83,8 +83,7 @@ bool samples_pin(const CDB_ATOM_NODE* ff) {
     });
 }
 
-// Are its data a register that a pin or another clock may clear at any time? One that is cleared along with it is in
-// step.
+// Are its data a register that a pin or another clock may clear at any time, without clearing both?
 bool watches_cleared_flag(const CDB_ATOM_NODE* ff) {
     return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
         const CDB_ATOM_OTERM* source = get_source(ff, port);

@@ -26,7 +26,7 @@ int OPT_RAM_BLOCK_INFO::get_max_port_width_for_depth(int depth) const {
 
 int OPT_RAM_BLOCK_INFO::get_number_of_blocks_for_ram(int depth, int width, int other_width,
                                                      bool is_true_dual_port) const {
-    // The widest configuration joins the pins of both ports.
+    // The widest configuration joins the pins of both ports. Blocks with no other take no true dual port.
     const int port_width = is_true_dual_port ? m_configurations.at(1).width : get_max_port_width();
     const int by_bits = infer_divide_up(int64_t{depth} * width, m_bits);
     const int by_port = infer_divide_up(std::max(width, other_width), port_width);

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr unsigned KEEPER_FLAG = 0x4000;
-
 TDB_NETLIST_CELL::KIND get_cell_kind(const CDB_ATOM_NODE& atom) {
     if (atom.is_lcell_comb()) return TDB_NETLIST_CELL::LCELL;
     if (atom.is_ff()) return TDB_NETLIST_CELL::REGISTER;
@@ -116,7 +114,7 @@ TDB_NODE* TDB_NETLIST::create_node(TDB_NETLIST_CELL* cell, CDB_ATOM_ITERM* iterm
         node.m_port_index = oterm->get_port_index();
         node.m_slot = std::uint16_t(get_slot(*oterm));
     } else if (cell && cell->has_keeper()) {
-        node.m_flags = KEEPER_FLAG;
+        node.m_flags = TDB_NODE_KEEPER;
     }
     if (cell) {
         // Each group in terminal order.

@@ -182,8 +182,6 @@ void KORA_TDB_API::require_no_pending_changes() const {
 
 void KORA_TDB_API::collect_timing_dont_touch_atoms(CDB_ATOM_NETLIST* netlist) {
     constexpr unsigned EDGE_IS_FLAGGED = 0x3;
-    constexpr unsigned NODE_IS_FLAGGED = 0x20;
-    constexpr unsigned NODE_FLAG_IS_FOR_SOURCE_ONLY = 0x08;
     std::unordered_set<int> flagged;
     for (unsigned id = 0; id < m_tdb_netlist->get_edge_count(); ++id) {
         const TDB_EDGE* edge = m_tdb_netlist->get_edge(id);
@@ -191,11 +189,11 @@ void KORA_TDB_API::collect_timing_dont_touch_atoms(CDB_ATOM_NETLIST* netlist) {
         const TDB_NODE* src = edge->get_src_node();
         const TDB_NODE* dst = edge->get_dst_node();
         if (!src || !dst) continue;
-        if ((edge->get_flags() & EDGE_IS_FLAGGED) || (dst->get_flags() & NODE_IS_FLAGGED)) {
+        if ((edge->get_flags() & EDGE_IS_FLAGGED) || (dst->get_flags() & TDB_NODE_DONT_TOUCH)) {
             flagged.insert({int(src->get_id()), int(dst->get_id())});
-        } else if (src->get_flags() & NODE_IS_FLAGGED) {
+        } else if (src->get_flags() & TDB_NODE_DONT_TOUCH) {
             flagged.insert(int(src->get_id()));
-            if (!(src->get_flags() & NODE_FLAG_IS_FOR_SOURCE_ONLY)) flagged.insert(int(dst->get_id()));
+            if (!(src->get_flags() & TDB_NODE_FOR_SOURCE_ONLY)) flagged.insert(int(dst->get_id()));
         }
     }
     for (const CDB_ATOM_NODE* atom : netlist->nodes(CDB_TRAVERSE::FLAT)) {

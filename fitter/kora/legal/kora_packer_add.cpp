@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int CHECKER_GIVES_SLOTS = 7;  // a flag of LBLK_OPTS
-
 // Does the driver have a load in the LAB besides the two atoms?
 bool has_other_load_in(int lab, CDB_ATOM_OTERM* driver, const CDB_ATOM_NODE* ff, const CDB_ATOM_NODE* ref) {
     return std::ranges::any_of(driver->fanout(CDB_TRAVERSE::FLAT), [&](const CDB_ATOM_ITERM* load) {
@@ -91,7 +89,7 @@ bool KORA_PACKER::add_one_lut_ff_core(const KORA_SLOTS& slots, CDB_ATOM_NODE* lu
     if (others) std::ranges::for_each(*others, add_if_given);
 
     LBLK_OPTS opts = m_design->get_lblk_opts();
-    opts.flag[CHECKER_GIVES_SLOTS] = true;
+    opts.flag[LBLK_MAY_PLACE_FLAG] = true;
     LBLK_LAB checked;
     if (!checked.apply(tx, opts)) {
         if (kora_has_too_many_lab_lines(checked)) m_too_many_lab_lines = true;

@@ -21,8 +21,7 @@ namespace {
 const bool s_kora_roll_at_boundary = cfg_is_on("kora_roll_at_boundary", true);
 
 constexpr DB_INPUT_PORT_TYPE NO_PIN = DB_MAX_INPUT_PORT_TYPE;
-constexpr unsigned NODE_MAY_NOT_ROLL = 0x10;  // flag of a timing node
-constexpr int NEVER_ROLLED = -1;              // as a rotation mode
+constexpr int NEVER_ROLLED = -1;  // as a rotation mode
 constexpr int NO_DELAY = -INT_MAX;
 constexpr int MAX_INPUTS_WITH_FEEDBACK = 5;  // a larger table leaves no pin to its register
 
@@ -125,7 +124,7 @@ bool KORA_ROLL2::ok_input(CDB_ATOM_OTERM* source, CDB_ATOM_ITERM* iterm, int par
         return false;
     }
     *node = m_tdb_api->get_tdb_node_from_iterm(iterm);
-    if (!*node || ((*node)->get_flags() & NODE_MAY_NOT_ROLL)) return false;
+    if (!*node || ((*node)->get_flags() & TDB_NODE_DONT_ROLL)) return false;
     *cell_edge = m_tdb_api->get_fwd_cell_edge(*node);
     return *cell_edge && m_tdb_api->get_input_ic_edge(*node);
 }

@@ -162,7 +162,7 @@ private:
                                       {n_device_regs, m_census.n_dffs, n_regs_in_cands, m_n_dffs});
         const HDB_INSTANCE_NAME* name = m_hierarchy ? m_hierarchy->get_instance_name() : nullptr;
         medium_fit.fit(m_n_medium, m_facade->get_optimization_technique(name) == ACF_VALUE_SPEED);
-        m_n_dffs -= medium_fit.get_n_dffs_consumed();
+        m_n_dffs -= medium_fit.get_n_dffs_to_fit();
         m_n_medium = infer_saturate(int64_t{m_n_medium} - medium_fit.get_n_blocks_needed());
     }
 

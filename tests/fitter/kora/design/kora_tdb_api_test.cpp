@@ -245,7 +245,8 @@ TEST_F(KORA_TDB_API_QUESTIONS, atoms_at_flagged_or_constrained_nodes_are_not_tou
     m_design.begin_stage(KORA_POST_APL_BLE);
     TDC_ACCESSORIES* accessories = tdc_get_accessories();
     TDB_NETLIST* graph = accessories->get_tdb_netlist();
-    graph->get_tdb_node_from_oterm(m_mid->get_own_oterm())->set_flags(0x28);  // not what it drives
+    graph->get_tdb_node_from_oterm(m_mid->get_own_oterm())
+        ->set_flags(TDB_NODE_DONT_TOUCH | TDB_NODE_FOR_SOURCE_ONLY);
     (*graph->get_tdb_node_from_iterm(in(m_far_end, DB_DATAIN))->begin_fanin())->set_flags(2);
     accessories->set_node_constraint(graph->get_tdb_node_from_oterm(m_start->get_own_oterm()), true, true);
     accessories->set_node_constraint(graph->get_tdb_node_from_oterm(m_other->get_own_oterm()), false, false);

@@ -141,7 +141,7 @@ TEST_F(KORA_ROLLER_TEST, some_tables_are_never_rolled) {
     d.put(extended, 2, 2, 6);
     d.put(latch("e_q", extended), 2, 1, 7);
     begin(KORA_POST_QUENCH);
-    timing()->get_tdb_node_from_iterm(input(lut, DB_DATAA))->set_flags(0x10);
+    timing()->get_tdb_node_from_iterm(input(lut, DB_DATAA))->set_flags(TDB_NODE_DONT_ROLL);
     EXPECT_EQ(roll(lut), "A-----");
     EXPECT_EQ(roll(extended), "A-----");
     EXPECT_FALSE(apply(KORA_ROLLER(), driver(lut, DB_DATAA)));

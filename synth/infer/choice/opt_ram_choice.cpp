@@ -81,7 +81,9 @@ private:
         } else {
             m_is_timing_driven = cfg_is_on("opt_ram_make_timing_driven_decision", true) || is_for_timing_only;
         }
-        m_fits_blocks = m_fits_blocks && m_device.has_resource(DEV_MEDIUM_RAM_BLOCK) && !is_for_timing_only;
+        // A count of 0 is a limit of the user or of the companion device, a negative one is unknown.
+        m_fits_blocks = m_fits_blocks && m_device.has_resource(DEV_MEDIUM_RAM_BLOCK) &&
+                        m_constraints->get_device_medium_rams() >= 0 && !is_for_timing_only;
         if (m_fits_blocks) m_constraints->dump_constraints();
         if (!opt_ram_get_ram_block_info_for_family(m_small, m_medium, m_large, m_family_info))
             m_fits_blocks = false;

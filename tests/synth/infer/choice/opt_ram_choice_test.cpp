@@ -226,6 +226,17 @@ TEST(opt_ram_choice, keeps_to_the_users_limit_even_when_it_is_0) {
     }
 }
 
+TEST(opt_ram_choice, keeps_to_a_companion_device_unless_that_tells_no_count) {
+    SUTIL_DEVICE::add_device(DEV_FAMILY_ULVIN_35, "silent", {});
+    SUTIL_DEVICE::add_device(DEV_FAMILY_ULVIN_35, "small", {{DEV_MEDIUM_RAM_BLOCK, 1}});
+    SUTIL_DEVICE::add_device(DEV_FAMILY_ULVIN_35, "empty", {{DEV_MEDIUM_RAM_BLOCK, 0}});
+    for (const auto& [companion, expected] : {std::pair{"silent", "MM"}, {"small", "-M"}, {"empty", "--"}}) {
+        CHOICE choice({DEV_FAMILY_60, 0, 2, 0, PLENTY}, "512x1 512x18");
+        sutil_set_companion(choice.design.facade(), DEV_FAMILY_ULVIN_35, companion);
+        EXPECT_EQ(choice.decide(), expected) << companion;
+    }
+}
+
 TEST(opt_ram_choice, needs_the_option_and_a_device) {
     CHOICE choice({TESKA, 0, 1, 0, PLENTY}, "512x1 512x40");
     choice.design.facade()->get_global_options()->unset_option(ACF_RESOURCE_AWARE_RAM);

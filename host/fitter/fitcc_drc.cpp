@@ -25,6 +25,10 @@ bool have_one_clock(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
     return get_source(a, DB_CLOCK) == get_source(b, DB_CLOCK);
 }
 
+bool have_one_clear(const CDB_ATOM_NODE* a, const CDB_ATOM_NODE* b) {
+    return get_source(a, DB_ACLR) == get_source(b, DB_ACLR);
+}
+
 // A constant that is cleared at once and comes back with the clock: so a reset ends in step with it.
 bool ends_reset(const CDB_ATOM_NODE* ff) {
     const CDB_ATOM_ITERM* data = ff->get_input_term_by_type(DB_DATAIN);
@@ -44,6 +48,24 @@ bool has_load_behind(const CDB_ATOM_ITERM* load, const TEST& is_it) {
     return table->is_lcell_comb() && std::ranges::any_of(table->oterms(), [&](const CDB_ATOM_OTERM* output) {
                return has_load(output, is_it);
            });
+}
+
+// Is there one, straight or through one table?
+template <typename TEST>
+bool reaches(const CDB_ATOM_OTERM* signal, const TEST& is_it) {
+    return has_load(signal,
+                    [&](const CDB_ATOM_ITERM* load) { return is_it(load) || has_load_behind(load, is_it); });
+}
+
+// Does the signal come from such an atom, straight or through one table?
+template <typename TEST>
+bool comes_from(const CDB_ATOM_OTERM* signal, const TEST& is_it) {
+    const CDB_ATOM_NODE* atom = signal->get_my_node();
+    return is_it(atom) ||
+           (atom->is_lcell_comb() && std::ranges::any_of(atom->iterms(), [&](const CDB_ATOM_ITERM* input) {
+                const CDB_ATOM_OTERM* source = input->get_source(CDB_TRAVERSE::FLAT);
+                return source && is_it(source->get_my_node());
+            }));
 }
 
 bool is_register_data(const CDB_ATOM_ITERM* load) {
@@ -83,16 +105,33 @@ bool samples_pin(const CDB_ATOM_NODE* ff) {
     });
 }
 
-// Are its data a register that a pin or another clock may clear at any time, without clearing both?
+// Does it change between two edges of its clock? A reset does that even if it ends in step: it begins at once.
+bool is_cleared_at_any_time(const CDB_ATOM_NODE* ff) {
+    const CDB_ATOM_OTERM* clear = get_source(ff, DB_ACLR);
+    if (!clear) return false;
+    const auto begins_at_once = [](const CDB_ATOM_NODE* source) {
+        return source->is_pin() || (source->is_ff() && get_source(source, DB_ACLR));
+    };
+    return comes_from(clear, begins_at_once) ||
+           FITCC_ENV::s_env->get_crossings()->is_foreign_to_listeners(clear, ff);
+}
+
 bool watches_cleared_flag(const CDB_ATOM_NODE* ff) {
-    return std::ranges::any_of(DATA_PORTS, [ff](DB_INPUT_PORT_TYPE port) {
+    const auto is_flag = [ff](const CDB_ATOM_NODE* source) {
+        return source->is_ff() && !have_one_clear(source, ff) && is_cleared_at_any_time(source);
+    };
+    return std::ranges::any_of(DATA_PORTS, [&](DB_INPUT_PORT_TYPE port) {
         const CDB_ATOM_OTERM* source = get_source(ff, port);
-        const CDB_ATOM_NODE* flag = source ? source->get_my_node() : nullptr;
-        if (!flag || !flag->is_ff()) return false;
-        const CDB_ATOM_OTERM* clear = get_source(flag, DB_ACLR);
-        if (!clear || clear == get_source(ff, DB_ACLR)) return false;
-        return is_pin(clear) || FITCC_ENV::s_env->get_crossings()->is_foreign_to_listeners(clear, flag);
+        return source && comes_from(source, is_flag);
     });
+}
+
+// Logic in its place could show a value that it never held while its registers are being cleared.
+bool is_watched_cleared_flag(const CDB_ATOM_NODE* ff) {
+    return is_cleared_at_any_time(ff) && reaches(ff->get_own_oterm(), [ff](const CDB_ATOM_ITERM* load) {
+               const CDB_ATOM_NODE* reader = load->get_my_node();
+               return !reader->is_lcell_comb() && !reader->is_pin() && !have_one_clear(reader, ff);
+           });
 }
 
 bool is_first_stage(const CDB_ATOM_NODE* ff) {
@@ -110,12 +149,25 @@ bool is_second_stage(const CDB_ATOM_NODE* ff) {
     });
 }
 
-// Behind a table, too: a table that changes from one such register to another could show a short pulse.
-bool drives_pin(const CDB_ATOM_NODE* ff) {
-    const auto is_at_pin = [](const CDB_ATOM_ITERM* load) { return load->get_my_node()->is_pin(); };
-    return has_load(ff->get_own_oterm(), [&](const CDB_ATOM_ITERM* load) {
-        return is_at_pin(load) || has_load_behind(load, is_at_pin);
+// Do all ways from the signal end at pins? No, if that takes too many loads to tell: tables can form a loop.
+bool serves_pins_only(const CDB_ATOM_OTERM* signal, int& loads_left) {
+    return std::ranges::all_of(signal->fanout(CDB_TRAVERSE::FLAT), [&](const CDB_ATOM_ITERM* load) {
+        const CDB_ATOM_NODE* atom = load->get_my_node();
+        if (--loads_left < 0) return false;
+        return atom->is_pin() || (atom->is_lcell_comb() &&
+                                  std::ranges::all_of(atom->oterms(), [&](const CDB_ATOM_OTERM* output) {
+                                      return serves_pins_only(output, loads_left);
+                                  }));
     });
+}
+
+// Behind a table, too: a table that changes from one such register to another could show a short pulse. So could
+// several, but to guard every register before them would cost speed.
+bool drives_pin(const CDB_ATOM_NODE* ff) {
+    int loads_left = 1000;
+    return reaches(ff->get_own_oterm(),
+                   [](const CDB_ATOM_ITERM* load) { return load->get_my_node()->is_pin(); }) ||
+           (ff->has_fanout() && serves_pins_only(ff->get_own_oterm(), loads_left));
 }
 
 }  // namespace
@@ -147,8 +199,8 @@ void FITCC_ATOM_MOD_DRC::forbid(CDB_ATOM_NODE* atom, e_AMM_ATOM_MOD_OPS op, int 
 
 bool FITCC_ATOM_MOD_DRC::is_guarded(const CDB_ATOM_NODE* atom) const {
     if (!m_is_guarding || !atom->is_ff()) return false;
-    return is_first_stage(atom) || is_second_stage(atom) || drives_pin(atom) ||
-           FITCC_ENV::s_env->get_crossings()->is_heard_by_other_clock(atom);
+    return is_first_stage(atom) || is_second_stage(atom) || is_watched_cleared_flag(atom) ||
+           drives_pin(atom) || FITCC_ENV::s_env->get_crossings()->is_heard_by_other_clock(atom);
 }
 
 bool FITCC_ATOM_MOD_DRC::may_be_copied(const CDB_ATOM_NODE* atom) const {

@@ -23,12 +23,14 @@ enum e_AMM_ATOM_MOD_OPS {
 // Guarded registers may be moved, but not retimed, merged or put into a block: the hardware could fail while every
 // simulation agrees. They are
 // - those that another clock hears, straight or through tables;
-// - those that drive an output pin, straight or through one table;
+// - those that drive an output pin, straight or through one table, or that serve nothing but output pins;
+// - those that are cleared at any time, if something of their clock that isn't cleared along reads them, straight or
+//   through one table. Every reset begins at any time, but for one that a register without a clear drives;
 // - first stages, which
 //   - hear another clock, or are alone in hearing some input pin, straight or through tables;
 //   - take their data straight from an input pin, as no other register of their clock does;
 //   - drive one register and nothing else, and take their data from an input pin, straight or through tables;
-//   - likewise, but straight from a register that a pin or another clock clears asynchronously without clearing them;
+//   - likewise, but from a register that is cleared at any time without them, straight or through one table;
 //   - or end a reset: their data are constant, and they have an asynchronous clear;
 // - second stages: a register that is the only load of a first one.
 // Stages may not be copied either. Several registers that share an input pin may: it must change with their clock, or

@@ -138,6 +138,14 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL select = d.reg("select", logic, {clk});
     d.output("x", d.lut("mode", "A & B", {select, d.lut("deep", "!A", {logic})}));
 
+    // A choice that takes two tables, and a register that also works for another one.
+    const ATOM_SIGNAL far_select = d.reg("far_select", logic, {clk});
+    const ATOM_BUS chosen = d.regs("chosen", {logic, logic}, {clk});
+    const ATOM_SIGNAL half = d.lut("half", "A & B", {far_select, chosen[0]});
+    const ATOM_SIGNAL other_half = d.lut("other_half", "!A & B", {far_select, chosen[1]});
+    d.output("w", d.lut("whole", "A | B", {half, other_half}));
+    d.reg("reads_back", chosen[1], {clk});
+
     // A word that is written to several places, a second synchroniser, and a pin that each clock samples once.
     const ATOM_BUS word = d.regs("word", {a, invert(a)}, {clk});
     const ATOM_BUS second = d.reg_chain("second", a, 2, {clk});
@@ -165,6 +173,18 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL pulse = d.reg("pulse", logic, {.clock = clk, .clear = a});
     const ATOM_BUS watch_pulse = d.reg_chain("watch_pulse", pulse, 3, {clk});
     const ATOM_BUS reset_along = d.reg_chain("reset_along", pulse, 3, {.clock = clk, .clear = a});
+    const ATOM_BUS watch_masked =
+        d.reg_chain("watch_masked", d.lut("masked_pulse", "A & B", {pulse, logic}), 3, {clk});
+    const ATOM_SIGNAL soft_clear = d.lut("soft_clear", "A | B", {plain, a});
+    const ATOM_SIGNAL soft_pulse = d.reg("soft_pulse", logic, {.clock = clk, .clear = soft_clear});
+    const ATOM_BUS watch_soft = d.reg_chain("watch_soft", soft_pulse, 3, {clk});
+
+    // The clock's own reset begins at any time, too. A word or a memory without it would take in what shows up then.
+    const ATOM_SIGNAL own_reset = d.reg_chain("own_reset", ATOM_SIGNAL::vcc(), 2, {clk, {}, a}).back();
+    const ATOM_CONTROLS is_reset = {.clock = clk, .clear = own_reset};
+    const ATOM_SIGNAL loads = d.reg("loads", logic, is_reset), writes = d.reg("writes", logic, is_reset);
+    d.reg("loaded_word", logic, {.clock = clk, .enable = loads});
+    d.ram("written", clk, d.lut("write_enable", "A & B", {writes, logic}), {logic}, {logic});
 
     const ATOM_BUS reset = d.reg_chain("reset", ATOM_SIGNAL::vcc(), 3, {.clock = clk, .clear = a});
 
@@ -204,6 +224,9 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {behind_choice[2], FREE},
         {sampler, STAGE},
         {select, MAY_BE_COPIED},
+        {far_select, MAY_BE_COPIED},
+        {chosen[0], MAY_BE_COPIED},
+        {chosen[1], FREE},
         {word[0], FREE},
         {word[1], FREE},
         {second[0], STAGE},
@@ -215,7 +238,7 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {other_channel[0], STAGE},
         {met, STAGE},
         {inverted_sync, STAGE},
-        {flag, FREE},
+        {flag, MAY_BE_COPIED},
         {watch[0], STAGE},
         {watch[1], STAGE},
         {watch[2], FREE},
@@ -223,6 +246,11 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {cleared_along[0], FREE},
         {watch_pulse[0], STAGE},
         {reset_along[0], FREE},
+        {watch_masked[0], STAGE},
+        {soft_pulse, MAY_BE_COPIED},
+        {watch_soft[0], STAGE},
+        {loads, MAY_BE_COPIED},
+        {writes, MAY_BE_COPIED},
         {reset[0], STAGE},
         {reset[1], STAGE},
         {reset[2], FREE},

@@ -33,7 +33,7 @@ private:
         int x, y;
         int free[2] = {LBLK_LUTS_PER_LAB, LBLK_REGISTERS_PER_LAB};  // positions of each kind, at most
         bool has_lutram = false;
-        int refusals = 0;  // since it last took cells, or cells picked it to be taken later
+        int refusals = 0;  // since cells last picked it, whether or not it then took them
     };
 
     void make_empty_labs();

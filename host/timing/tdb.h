@@ -54,11 +54,11 @@ enum TDB_DELAY_EDGE {
 };
 
 enum TDB_NODE_FLAG : unsigned {
-    TDB_NODE_DONT_TOUCH = 0x20,       // nor the atoms at the other ends of its edges
-    TDB_NODE_FOR_SOURCE_ONLY = 0x08,  // but for those that the node drives
+    TDB_NODE_DONT_TOUCH = 0x20,       // neither its atom nor those at the other ends of its edges
+    TDB_NODE_FOR_SOURCE_ONLY = 0x08,  // with DONT_TOUCH: the atoms that it drives are free
     TDB_NODE_DONT_ROLL = 0x10,        // the LUT of this input
     TDB_NODE_KEEPER = 0x4000,
-    TDB_NODE_ANY_KEEPER = 0x1c000
+    TDB_NODE_ANY_KEEPER = 0x1c000  // of several kinds; the host makes only the one above
 };
 
 enum TDB_EDGE_FANIN_TYPE {
@@ -129,8 +129,8 @@ private:
 
     const TDB_NETLIST* m_netlist;
     unsigned m_edge_id;          // TDB_NO_ID at the end
-    TDB_EDGE_FANIN_TYPE m_kind;  // the walk ends at the first edge of another one
-    bool m_is_fanin;             // walks that list, not the fanout
+    TDB_EDGE_FANIN_TYPE m_kind;  // the walk ends at the first edge of another kind
+    bool m_is_fanin;             // walks the fanin list, else the fanout list
 };
 
 // A connection of two nodes, with its delays.

@@ -91,11 +91,11 @@ private:
     int m_family = 0;
     int m_max_intra_lab = 0;
     int m_talvi_lut_input = -1;
-    bool m_use_curr_anno = false;       // current-annotation mode
-    bool m_use_talvi = false;           // before placement: estimates by the kinds of atoms and pins only
-    bool m_preserve_tepa = false;       // connections of registers that may not move keep their delays
-    bool m_anno_4_delays = false;       // estimates differ in rise and fall, minimum and maximum
-    bool m_anno_rf = false;             // place-fixup behind placement: they differ in rise and fall
+    bool m_use_curr_anno = false;  // current-annotation mode
+    bool m_use_talvi = false;      // before placement: estimates by the kinds of atoms and pins only
+    bool m_preserve_tepa = false;  // connections of registers that may not move keep their delays
+    bool m_anno_4_delays = false;  // estimates differ in rise and fall, minimum and maximum
+    bool m_anno_rf = false;        // place-fixup, but not before placement: estimates differ in rise and fall
     bool m_anno_use_min_delta = false;  // adds deltas to the minimum delays, too
     bool m_show_anno = false;
 };

@@ -81,7 +81,7 @@ private:
         } else {
             m_is_timing_driven = cfg_is_on("opt_ram_make_timing_driven_decision", true) || is_for_timing_only;
         }
-        // A count of 0 is a limit of the user or of the companion device, a negative one is unknown.
+        // 0 is a limit of the user or of the companion device; a negative count is unknown.
         m_fits_blocks = m_fits_blocks && m_device.has_resource(DEV_MEDIUM_RAM_BLOCK) &&
                         m_constraints->get_device_medium_rams() >= 0 && !is_for_timing_only;
         if (m_fits_blocks) m_constraints->dump_constraints();

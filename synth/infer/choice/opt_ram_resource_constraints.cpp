@@ -78,6 +78,7 @@ int OPT_RAM_RESOURCE_CONSTRAINTS::get_device_rams(DEV_ELEMENT_ENUM element,
     int count = m_device->get_resource_count(element);
     if (m_companion_device) count = std::min(count, m_companion_device->get_resource_count(element));
     const int allowed = get_user_restrictions_if_any(limit);
+    if (allowed == 0) return 0;  // even where a device doesn't report its count
     return allowed < 0 ? count : std::min(count, allowed);
 }
 

@@ -131,7 +131,7 @@ public:
     bool m_pass_through_needed = false;
     bool m_emulate_read_address_clear = false;
     bool m_emulate_data_out_clear = false;
-    bool m_power_up_differs = false;  // it may get a mega-RAM block, which starts with anything
+    bool m_power_up_differs = false;  // it needs a mega-RAM block, which starts with anything
     RTL_RAM_CHANGED_FUNCTIONALITY m_changed_functionality = RTL_RAM_UNCHANGED;
     CDB_SGATE_ITERM* m_address_stall_a = nullptr;
 

@@ -8,7 +8,7 @@
 
 bool RAM_BLOCK_CHECK::check_true_dual_port() {
     drop_unfit_data_out_dffs();
-    can_use_read_addr_dffs();  // for its effect: it gives up registers with an unfit clock enable
+    can_use_read_addr_dffs();  // for its effect: it may give up the address registers
     if (!is_write_logic_legal() || !choose_tdp_read_registers() || !can_keep_same_port_behavior())
         return false;
     if (!choose_tdp_mode() || !is_new_data_with_nbe_read_legal() || !choose_tdp_read_enables()) return false;

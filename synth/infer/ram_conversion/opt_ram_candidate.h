@@ -89,7 +89,7 @@ public:
     bool m_is_quad_port = false;
     bool m_is_orvdpram = false;
     bool m_is_dual_clock = false;
-    bool m_may_map_to_mram = false;        // a mega-RAM block, which starts with anything
+    bool m_may_map_to_mram = false;        // what the potential candidate calls m_power_up_differs
     bool m_is_port_a_unconnected = false;  // true dual port: the outputs have no loads
     bool m_is_port_b_unconnected = false;
 

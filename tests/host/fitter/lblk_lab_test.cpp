@@ -13,7 +13,7 @@ namespace {
 
 LBLK_OPTS get_options(bool may_place) {
     LBLK_OPTS opts{2, {}, 0xFFFF, 0xFFFF};
-    opts.flag[7] = may_place;
+    opts.flag[LBLK_MAY_PLACE_FLAG] = may_place;
     return opts;
 }
 

@@ -230,10 +230,16 @@ TEST(opt_ram_choice, keeps_to_a_companion_device_unless_that_tells_no_count) {
     SUTIL_DEVICE::add_device(DEV_FAMILY_ULVIN_35, "silent", {});
     SUTIL_DEVICE::add_device(DEV_FAMILY_ULVIN_35, "small", {{DEV_MEDIUM_RAM_BLOCK, 1}});
     SUTIL_DEVICE::add_device(DEV_FAMILY_ULVIN_35, "empty", {{DEV_MEDIUM_RAM_BLOCK, 0}});
-    for (const auto& [companion, expected] : {std::pair{"silent", "MM"}, {"small", "-M"}, {"empty", "--"}}) {
+    const struct {
+        const char* companion;
+        int limit;  // of the user
+        const char* expected;
+    } CASES[] = {{"silent", -1, "MM"}, {"small", -1, "-M"}, {"empty", -1, "--"}, {"silent", 0, "--"}};
+    for (const auto& c : CASES) {
         CHOICE choice({DEV_FAMILY_60, 0, 2, 0, PLENTY}, "512x1 512x18");
-        sutil_set_companion(choice.design.facade(), DEV_FAMILY_ULVIN_35, companion);
-        EXPECT_EQ(choice.decide(), expected) << companion;
+        sutil_set_companion(choice.design.facade(), DEV_FAMILY_ULVIN_35, c.companion);
+        choice.design.facade()->get_namespace()->get_name("")->set_option(ACF_MAX_MEDIUM_RAM_BLOCKS, c.limit);
+        EXPECT_EQ(choice.decide(), c.expected) << c.companion << " " << c.limit;
     }
 }
 

@@ -59,9 +59,9 @@ bool FITCC_CROSSINGS::is_heard_by_other_clock(const CDB_ATOM_NODE* ff) {
     return differ(get_own_clocks(ff), get_ends(ff).listeners);
 }
 
-bool FITCC_CROSSINGS::has_data_from_pin(const CDB_ATOM_NODE* ff) {
+bool FITCC_CROSSINGS::has_data_from_pin(const CDB_ATOM_NODE* atom) {
     look_at_netlist();
-    return get_ends(ff).hears_pin;
+    return get_ends(atom).hears_pin;
 }
 
 bool FITCC_CROSSINGS::is_alone_in_hearing_some_pin(const CDB_ATOM_NODE* ff) {

@@ -19,7 +19,7 @@ public:
 
     bool hears_other_clock(const CDB_ATOM_NODE* ff);
     bool is_heard_by_other_clock(const CDB_ATOM_NODE* ff);
-    bool has_data_from_pin(const CDB_ATOM_NODE* ff);
+    bool has_data_from_pin(const CDB_ATOM_NODE* atom);  // of a register, or of logic
     // Was it the only register to hear some input pin, at the first question?
     bool is_alone_in_hearing_some_pin(const CDB_ATOM_NODE* ff);
 

@@ -33,8 +33,9 @@ enum e_AMM_ATOM_MOD_OPS {
 //   - likewise, but from a register that is cleared at any time without them, straight or through one table;
 //   - or end a reset: their data are constant, and they have an asynchronous clear;
 // - second stages: a register that is the only load of a first one.
-// Stages may not be copied either. Several registers that share an input pin may: it must change with their clock, or
-// they could disagree before any copy. Boxes don't count, nor do inverters beside a pin or between stages.
+// Stages may not be copied either, nor may cleared ones whose clear also ends at any time. Several registers that share
+// an input pin may: it must change with their clock, or they could disagree before any copy. Boxes don't count, nor do
+// inverters beside a pin or between stages.
 class FITCC_ATOM_MOD_DRC {
 public:
     // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at

@@ -144,6 +144,7 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL half = d.lut("half", "A & B", {far_select, chosen[0]});
     const ATOM_SIGNAL other_half = d.lut("other_half", "!A & B", {far_select, chosen[1]});
     d.output("w", d.lut("whole", "A | B", {half, other_half}));
+    d.connect(chosen[0].atom(), DB_DATAIN, d.lut("keeps", "A & B", {chosen[0], logic}));
     d.reg("reads_back", chosen[1], {clk});
 
     // A word that is written to several places, a second synchroniser, and a pin that each clock samples once.
@@ -180,11 +181,14 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_BUS watch_soft = d.reg_chain("watch_soft", soft_pulse, 3, {clk});
 
     // The clock's own reset begins at any time, too. A word or a memory without it would take in what shows up then.
-    const ATOM_SIGNAL own_reset = d.reg_chain("own_reset", ATOM_SIGNAL::vcc(), 2, {clk, {}, a}).back();
-    const ATOM_CONTROLS is_reset = {.clock = clk, .clear = own_reset};
+    const ATOM_SIGNAL stage = d.reg("own_reset", ATOM_SIGNAL::vcc(), {.clock = clk, .clear = a});
+    const ATOM_BUS leaves = d.regs("leaf", {stage, stage}, {.clock = clk, .clear = a});
+    const ATOM_CONTROLS is_reset = {.clock = clk, .clear = leaves[0]};
     const ATOM_SIGNAL loads = d.reg("loads", logic, is_reset), writes = d.reg("writes", logic, is_reset);
     d.reg("loaded_word", logic, {.clock = clk, .enable = loads});
     d.ram("written", clk, d.lut("write_enable", "A & B", {writes, logic}), {logic}, {logic});
+    const ATOM_SIGNAL state = d.reg("state", logic, is_reset);
+    d.reg("reset_by_other_leaf", state, {.clock = clk, .clear = leaves[1]});
 
     const ATOM_BUS reset = d.reg_chain("reset", ATOM_SIGNAL::vcc(), 3, {.clock = clk, .clear = a});
 
@@ -238,7 +242,7 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {other_channel[0], STAGE},
         {met, STAGE},
         {inverted_sync, STAGE},
-        {flag, MAY_BE_COPIED},
+        {flag, STAGE},
         {watch[0], STAGE},
         {watch[1], STAGE},
         {watch[2], FREE},
@@ -247,10 +251,11 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {watch_pulse[0], STAGE},
         {reset_along[0], FREE},
         {watch_masked[0], STAGE},
-        {soft_pulse, MAY_BE_COPIED},
+        {soft_pulse, STAGE},
         {watch_soft[0], STAGE},
         {loads, MAY_BE_COPIED},
         {writes, MAY_BE_COPIED},
+        {state, FREE},
         {reset[0], STAGE},
         {reset[1], STAGE},
         {reset[2], FREE},

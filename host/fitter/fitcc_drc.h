@@ -23,19 +23,20 @@ enum e_AMM_ATOM_MOD_OPS {
 // Guarded registers may be moved, but not retimed, merged or put into a block: the hardware could fail while every
 // simulation agrees. They are
 // - those that another clock hears, straight or through tables;
-// - those that drive an output pin, straight or through one table, or that serve nothing but output pins;
-// - those that are cleared at any time, if something of their clock that isn't cleared along reads them, straight or
-//   through one table. Every reset begins at any time, but for one that a register without a clear drives;
+// - those that drive an output pin, straight or through one table, or nothing but output pins, through any tables;
+// - those that can be cleared at any time, if a register or block that isn't cleared with them reads them, straight or
+//   through one table. Every clear can begin at any time, unless a register of their clock without a clear drives it;
 // - first stages, which
 //   - hear another clock, or are alone in hearing some input pin, straight or through tables;
 //   - take their data straight from an input pin, as no other register of their clock does;
 //   - drive one register and nothing else, and take their data from an input pin, straight or through tables;
-//   - likewise, but from a register that is cleared at any time without them, straight or through one table;
+//   - drive one register and nothing else, and read one that can be cleared at any time without them, straight or
+//     through one table;
 //   - or end a reset: their data are constant, and they have an asynchronous clear;
 // - second stages: a register that is the only load of a first one.
-// Stages may not be copied either, nor may cleared ones whose clear also ends at any time. Several registers that share
-// an input pin may: it must change with their clock, or they could disagree before any copy. Boxes don't count, nor do
-// inverters beside a pin or between stages.
+// Stages may not be copied either, nor may registers of the third kind if their clear can also end at any time. Several
+// registers that share an input pin may: it must change with their clock, or they could disagree before any copy.
+// Boundaries of boxes don't count, nor do inverters beside a pin or between stages.
 class FITCC_ATOM_MOD_DRC {
 public:
     // May the operation touch the atom of this output? Each pointer may be null; a refusal sets at

@@ -145,6 +145,9 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL other_half = d.lut("other_half", "!A & B", {far_select, chosen[1]});
     d.output("w", d.lut("whole", "A | B", {half, other_half}));
     d.connect(chosen[0].atom(), DB_DATAIN, d.lut("keeps", "A & B", {chosen[0], logic}));
+    const ATOM_SIGNAL into_loop = d.reg("into_loop", logic, {clk});
+    const ATOM_SIGNAL loop = d.lut("loop", "A & B", {into_loop, logic});
+    d.connect(loop.atom(), DB_DATAB, d.lut("loop_end", "!A", {loop}));
     d.reg("reads_back", chosen[1], {clk});
 
     // A word that is written to several places, a second synchroniser, and a pin that each clock samples once.
@@ -189,6 +192,14 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     d.ram("written", clk, d.lut("write_enable", "A & B", {writes, logic}), {logic}, {logic});
     const ATOM_SIGNAL state = d.reg("state", logic, is_reset);
     d.reg("reset_by_other_leaf", state, {.clock = clk, .clear = leaves[1]});
+    const ATOM_BUS watch_state = d.reg_chain("watch_state", d.reg("own_state", logic, is_reset), 3, {clk});
+
+    // A handshake in which both clocks have the same reset, and a clear that comes with the clock.
+    const ATOM_SIGNAL acknowledged = d.reg("acknowledged", from_clock[2], {.clock = other_clk, .clear = a});
+    const ATOM_SIGNAL request = d.reg("request", logic, {.clock = clk, .clear = acknowledged});
+    const ATOM_BUS watch_request = d.reg_chain("watch_request", request, 3, {.clock = clk, .clear = a});
+    const ATOM_SIGNAL in_step = d.reg("in_step", logic, {.clock = clk, .clear = plain});
+    d.reg("reads_in_step", in_step, {clk});
 
     const ATOM_BUS reset = d.reg_chain("reset", ATOM_SIGNAL::vcc(), 3, {.clock = clk, .clear = a});
 
@@ -231,6 +242,7 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {far_select, MAY_BE_COPIED},
         {chosen[0], MAY_BE_COPIED},
         {chosen[1], FREE},
+        {into_loop, FREE},
         {word[0], FREE},
         {word[1], FREE},
         {second[0], STAGE},
@@ -253,9 +265,13 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
         {watch_masked[0], STAGE},
         {soft_pulse, STAGE},
         {watch_soft[0], STAGE},
+        {request, STAGE},
+        {watch_request[0], STAGE},
+        {in_step, FREE},
         {loads, MAY_BE_COPIED},
         {writes, MAY_BE_COPIED},
         {state, FREE},
+        {watch_state[0], STAGE},
         {reset[0], STAGE},
         {reset[1], STAGE},
         {reset[2], FREE},

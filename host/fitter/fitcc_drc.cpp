@@ -112,7 +112,7 @@ bool does_clear_end_at_any_time(const CDB_ATOM_NODE* ff) {
            crossings->is_foreign_to_listeners(clear, ff);
 }
 
-// Even one that ends in step with the clock does, if it is a reset.
+// A reset does, even one that ends in step with the clock.
 bool does_clear_begin_at_any_time(const CDB_ATOM_NODE* ff) {
     const CDB_ATOM_OTERM* clear = get_source(ff, DB_ACLR);
     if (!clear) return false;

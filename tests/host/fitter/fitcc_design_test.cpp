@@ -138,17 +138,19 @@ TEST(FitccAtomModDrc, GuardsRegistersAtPinsAndBetweenClocks) {
     const ATOM_SIGNAL select = d.reg("select", logic, {clk});
     d.output("x", d.lut("mode", "A & B", {select, d.lut("deep", "!A", {logic})}));
 
-    // A choice that takes two tables, and a register that also works for another one.
+    // A choice that takes two tables. One of its registers keeps its value, and one is also read back.
     const ATOM_SIGNAL far_select = d.reg("far_select", logic, {clk});
     const ATOM_BUS chosen = d.regs("chosen", {logic, logic}, {clk});
     const ATOM_SIGNAL half = d.lut("half", "A & B", {far_select, chosen[0]});
     const ATOM_SIGNAL other_half = d.lut("other_half", "!A & B", {far_select, chosen[1]});
     d.output("w", d.lut("whole", "A | B", {half, other_half}));
     d.connect(chosen[0].atom(), DB_DATAIN, d.lut("keeps", "A & B", {chosen[0], logic}));
+    d.reg("reads_back", chosen[1], {clk});
+
+    // Tables in a loop, which lead nowhere.
     const ATOM_SIGNAL into_loop = d.reg("into_loop", logic, {clk});
     const ATOM_SIGNAL loop = d.lut("loop", "A & B", {into_loop, logic});
     d.connect(loop.atom(), DB_DATAB, d.lut("loop_end", "!A", {loop}));
-    d.reg("reads_back", chosen[1], {clk});
 
     // A word that is written to several places, a second synchroniser, and a pin that each clock samples once.
     const ATOM_BUS word = d.regs("word", {a, invert(a)}, {clk});

@@ -148,6 +148,7 @@ private:
     int get_global_type(CDB_ATOM_OTERM* driver, DB_INPUT_PORT_TYPE port) const;
     CDB_ATOM_OTERM* bring_into(CDB_ATOM_NETLIST* netlist, CDB_ATOM_OTERM* driver, int global_type);
     void set_up_fitter_and_timing();
+    int find_grid_side() const;
     void place_cells();
     void place_pins_and_blocks();
     void apply_regions();

@@ -11,8 +11,10 @@
 
 namespace {
 
-constexpr int MIN_GRID = 20;        // has a column of every kind
-constexpr int CELLS_PER_POINT = 8;  // on a grid that was made to measure
+constexpr int MIN_GRID = 20;                  // has a column of every kind
+constexpr int CELLS_PER_POINT = 8;            // on a grid that was made to measure
+constexpr int COLUMNS_PER_BLOCK_COLUMN = 16;  // one is for RAM, one for DSP blocks
+constexpr int COLUMNS_PER_LUTRAM_COLUMN = 4;
 constexpr int PINS_PER_SITE = 8;
 constexpr int LUTRAMS_PER_LAB = 2 * LBLK_ALES_PER_LAB;
 
@@ -104,10 +106,7 @@ void ATOM_DESIGN::begin_stage(KORA_STRATEGY_TYPE stage) {
 }
 
 void ATOM_DESIGN::set_up_fitter_and_timing() {
-    if (!m_nx) {
-        const int side = int(std::sqrt(m_netlist->size(CDB_TRAVERSE::FLAT) / CELLS_PER_POINT));
-        m_nx = m_ny = std::max(MIN_GRID, side + 2);
-    }
+    if (!m_nx) m_nx = m_ny = find_grid_side();
     m_fitter = std::make_unique<FITTER_HOST>(m_facade.get(), m_utility.get(), m_nx, m_ny);
     place_cells();
     place_pins_and_blocks();
@@ -115,6 +114,26 @@ void ATOM_DESIGN::set_up_fitter_and_timing() {
     tdc_create_accessories(m_netlist.get(), m_facade.get());
     for (const CLOCK& clock : m_clocks)
         tdc_get_clock_util()->create_clock(clock.name, clock.period, clock.source);
+}
+
+// Of a square grid that reaches all given places and has room for each kind of atom.
+int ATOM_DESIGN::find_grid_side() const {
+    int side = MIN_GRID, atoms = 0, pins = 0, rams = 0, dsps = 0, lutrams = 0;
+    for (const CDB_ATOM_NODE* atom : m_netlist->nodes(CDB_TRAVERSE::FLAT)) {
+        side = std::max({side, int(atom->get_x()) + 2, int(atom->get_y()) + 2});
+        ++atoms;
+        pins += atom->is_pin();
+        rams += atom->is_ram();
+        dsps += atom->is_mac();
+        lutrams += atom->is_lutram();
+    }
+    const auto has_room = [&](int inside) {
+        return atoms <= inside * inside * CELLS_PER_POINT && pins <= 4 * inside * PINS_PER_SITE &&
+               std::max(rams, dsps) <= inside / COLUMNS_PER_BLOCK_COLUMN * inside &&
+               lutrams <= inside / COLUMNS_PER_LUTRAM_COLUMN * inside * LUTRAMS_PER_LAB;
+    };
+    while (!has_room(side - 2)) ++side;
+    return side;
 }
 
 // Cells without a place get one each, row by row; a register gets that of a LUT which works for it alone.

@@ -8,6 +8,7 @@
 #include "host/fitter/fitcc_design.h"
 #include "host/fitter/fitcc_env.h"
 #include "host/fitter/fitter_labmgr.h"
+#include "host/fitter/fitter_placement_check.h"
 #include "host/fitter/lblk_lab.h"
 #include "host/simulate/atom_simulator.h"
 #include "host/timing/tdc.h"
@@ -91,6 +92,33 @@ TEST(ATOM_DESIGN, stages_find_their_places) {
                   stage == KORA_POST_QUENCH);
     }
     EXPECT_EQ(tdc_get_clock_util()->get_clock_period(0), 1000);
+}
+
+TEST(ATOM_DESIGN, a_grid_has_room_for_what_is_there) {
+    const struct {
+        int pins, rams, dsps, lutrams, registers;
+    } rows[] = {
+        {620, 0, 0, 0, 0},  {0, 19, 0, 0, 0},   {0, 0, 60, 0, 0},
+        {0, 0, 0, 1801, 0}, {0, 0, 0, 0, 5000}, {1500, 50, 100, 2000, 2000},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        ATOM_DESIGN d;
+        const ATOM_SIGNAL clk = d.clock("clk", 1000), x = d.input("x");
+        d.inputs("in", row.pins);
+        for (int i = 0; i < row.rams; ++i) d.ram("ram" + std::to_string(i), clk, x, {x}, {x});
+        for (int i = 0; i < row.dsps; ++i) d.dsp("dsp" + std::to_string(i), {x}, {x});
+        for (int i = 0; i < row.lutrams; ++i) d.lutram("lutram" + std::to_string(i), clk, x, {x}, {x});
+        d.reg_chain("r", x, row.registers, {clk});
+        d.begin_stage(KORA_POST_QUENCH);
+        EXPECT_EQ(FITTER_PLACEMENT_CHECK().find_fault(), "");
+    }
+
+    ATOM_DESIGN d;
+    CDB_ATOM_NODE* far = d.lut("far", "A", {d.input("x")});
+    d.put(far, 40, 33, 0);
+    d.begin_stage(KORA_POST_QUENCH);
+    EXPECT_GE(d.fitter()->get_lab_mgr()->get_atom_lab(far, nullptr, nullptr), 0);
 }
 
 TEST(ATOM_DESIGN, cells_keep_slots_and_restrictions) {

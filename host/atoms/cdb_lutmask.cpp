@@ -60,7 +60,7 @@ namespace {
 // Evaluates a formula for all table entries at once.
 class EQUATION {
 public:
-    explicit EQUATION(const char* text) : m_next(text) { skip_blanks(); }
+    explicit EQUATION(const char* text) : m_text(text), m_next(text) { skip_blanks(); }
 
     MASK evaluate() {
         const MASK result = read_or();
@@ -100,8 +100,11 @@ private:
     void skip_blanks() {
         while (*m_next == ' ') ++m_next;
     }
-    [[noreturn]] static void fail() { MSG_INTERNAL_ERROR::report("equation is well formed", "CDB"); }
+    [[noreturn]] void fail() const {
+        MSG_INTERNAL_ERROR::report(("equation is well formed: " + m_text).c_str(), "CDB");
+    }
 
+    const std::string m_text;
     const char* m_next;
 };
 

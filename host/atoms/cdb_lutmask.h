@@ -33,7 +33,7 @@ public:
     void invert_input(CDB_LUTMASK_INPUT_TYPE input);  // the same function of the complement
     void tie_input_to_constant(CDB_LUTMASK_INPUT_TYPE input, bool to_zero);
 
-    // Six inputs from a formula such as "(A&!B)|C": true means that the pin is 1.
+    // Six inputs from a formula of !, &, | and brackets, such as "(A&!B)|C": true means that the pin is 1.
     void set_equation(const char* equation, bool);
 
     // 2^inputs / 4 hexadecimal digits.

@@ -91,10 +91,8 @@ void ATOM_DESIGN::outputs(const std::string& name, const ATOM_BUS& data) {
 // Cells
 
 CDB_ATOM_NODE* ATOM_DESIGN::lut(const std::string& name, const char* equation, const ATOM_BUS& inputs) {
-    std::string text = equation;
-    std::erase(text, ' ');
     CDB_LUTMASK mask;
-    mask.set_equation(text.c_str(), true);
+    mask.set_equation(equation, true);
     return lut(name, mask.get_value(), inputs);
 }
 

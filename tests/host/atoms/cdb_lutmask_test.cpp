@@ -1,5 +1,6 @@
 #include "host/atoms/cdb_lutmask.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -52,8 +53,8 @@ TEST(CDB_LUTMASK, equations) {
     CDB_LUTMASK mask;
     mask.set_equation("!F", true);
     EXPECT_EQ(mask.get_value(), 0xFFFFFFFF00000000);
-    for (const char* bad : {"", "A&", "(A", "A)", "G", "AB"})
-        EXPECT_DEATH(mask.set_equation(bad, true), "well formed");
+    for (const std::string bad : {"", "A&", "(A", "A)", "G", "AB", "A ^ B"})
+        EXPECT_DEATH(mask.set_equation(bad.c_str(), true), testing::HasSubstr("well formed: " + bad));
 }
 
 TEST(CDB_LUTMASK, operations_on_one_input) {

@@ -121,6 +121,21 @@ TEST(ATOM_DESIGN, a_grid_has_room_for_what_is_there) {
     EXPECT_GE(d.fitter()->get_lab_mgr()->get_atom_lab(far, nullptr, nullptr), 0);
 }
 
+TEST(ATOM_DESIGN, bits_of_a_mask_belong_to_inputs_at_0) {
+    constexpr uint64_t MASK = 0x9D3C71E8A5264BF0;
+    for (const DEV_FAMILY_ENUM family : {DEV_FAMILY_ZANDOR, DEV_FAMILY_KELVO}) {
+        ATOM_DESIGN d(family);
+        d.output("y", d.lut("f", MASK, d.inputs("x", 6)));
+        ATOM_SIMULATOR simulator(d.netlist());
+        for (int k = 0; k < 6; ++k) {
+            uint64_t input = 0;  // in run i of 64: 0 where i has bit k
+            for (int i = 0; i < 64; ++i) input |= uint64_t(~i >> k & 1) << i;
+            simulator.set_input("x[" + std::to_string(k) + "]", input);
+        }
+        EXPECT_EQ(simulator.get_output("y"), MASK);
+    }
+}
+
 TEST(ATOM_DESIGN, cells_keep_slots_and_restrictions) {
     ATOM_DESIGN d;
     const ATOM_SIGNAL clk = d.clock("clk", 1000), x = d.input("x");

@@ -16,8 +16,8 @@ bool RTM_PAIR::operator<(const RTM_PAIR& other) const {
 }
 
 std::ostream& operator<<(std::ostream& out, const RTM_LUT_INFO& info) {
-    return out << "margin " << info.margin << ", imbalance " << info.imbalance
-               << (info.failed_move ? ", failed" : "");
+    if (info.failed_move) return out << "Move Failed!\n";
+    return out << "{ " << info.margin << ", " << info.imbalance << ", " << info.forward << " }\n";
 }
 
 KORA_RTM_HISTORY::KORA_RTM_HISTORY(AMM_ATOM_MOD_UTILITY* amm)
@@ -41,7 +41,7 @@ bool KORA_RTM_HISTORY::IsWorthTrying(const RTM_PAIR& pair) const {
 }
 
 void KORA_RTM_HISTORY::SetRetimeLUTInfo(const RTM_PAIR& pair) {
-    tries(pair.forward).set(pair.lut(), {pair.margin, pair.imbalance});
+    tries(pair.forward).set(pair.lut(), {pair.margin, pair.imbalance, pair.forward});
 }
 
 void KORA_RTM_HISTORY::SetFailedMove(const CDB_ATOM_NODE* lut, bool forward) {

@@ -23,9 +23,10 @@ struct RTM_PAIR {
 struct RTM_LUT_INFO {
     int margin = INT_MAX;
     std::int64_t imbalance = INT_MAX;
+    bool forward = false;
     bool failed_move = false;  // the move can't be made, as opposed to: it gained nothing
 };
-std::ostream& operator<<(std::ostream& out, const RTM_LUT_INFO& info);
+std::ostream& operator<<(std::ostream& out, const RTM_LUT_INFO& info);  // a whole line
 
 // What a pass has tried, so that it comes to an end: it never goes back across a table, doesn't repeat a move
 // that can't be made, and repeats one that gained nothing only when more is to be gained. Nor does it let

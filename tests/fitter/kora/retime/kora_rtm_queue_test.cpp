@@ -1,6 +1,8 @@
 // Records, their ranking, and the moves that are found for them.
 #include <gmock/gmock.h>
 
+#include <sstream>
+
 #include "host/samples/atom_sample.h"
 #include "tests/fitter/kora/retime/retiming.h"
 
@@ -168,6 +170,33 @@ TEST_F(Rows, AMoveIsOfferedAgainOnlyWhenMoreIsToBeGained) {
     EXPECT_THAT(get_moves(r), ElementsAre("forward top|row_b0"));
     r.history.SetRetimedLUT(pair.lut(), false);
     EXPECT_THAT(get_moves(r), ElementsAre());
+}
+
+TEST(History, IsListedWithATable) {
+    ATOM_DESIGN d;
+    CDB_ATOM_NODE* lut = d.lut("f", "A", {d.input("x")});
+    KORA_RTM_HISTORY history(d.utility());
+    const auto list = [lut] {
+        std::ostringstream text;
+        AMM_ATOM_MOD_MANAGER::get(false)->dump(text, lut);
+        return text.str();
+    };
+    history.SetRetimeLUTInfo({GetCombOut(lut), nullptr, -200, 300, true});
+    EXPECT_EQ(list(),
+              "Retimed LUT Status : NA\n"
+              "Forward Retime Failure Info : { -200, 300, 1 }\n\n"
+              "Backward Retime Failure Info : NA\n");
+    history.SetRetimedLUT(lut, true);
+    history.SetRetimeLUTInfo({GetCombOut(lut), nullptr, 50, 7, false});
+    EXPECT_EQ(list(),
+              "Retimed LUT Status : 1\n"
+              "Forward Retime Failure Info : NA\n"
+              "Backward Retime Failure Info : { 50, 7, 0 }\n\n");
+    history.SetFailedMove(lut, false);
+    EXPECT_EQ(list(),
+              "Retimed LUT Status : 1\n"
+              "Forward Retime Failure Info : NA\n"
+              "Backward Retime Failure Info : Move Failed!\n\n");
 }
 
 TEST_F(Rows, TheQueueHasAShareOfTheRegistersButNotFewerThanAPassMayWaste) {

@@ -95,6 +95,41 @@ INSTANTIATE_TEST_SUITE_P(
                     RANDOM_CASE{"area", DEV_FAMILY_ZANDOR, KORA_POST_APL_BLE, nullptr, true}),
     [](const auto& info) { return info.param.name; });
 
+class SHARED_CONES : public RANDOM_CONES {
+protected:
+    SHARED_CONES() : RANDOM_CONES(/*seed=*/1, /*inputs=*/13) {}
+
+    // The tables in front of the root have other loads, so new ones come on top of them.
+    CDB_ATOM_NODE* add_shared_cone() {
+        CDB_ATOM_NODE* root = add_cone(3, /*shares_tables=*/false);
+        for (const CDB_ATOM_ITERM* iterm : root->iterms()) {
+            CDB_ATOM_OTERM* source = iterm->get_source(CDB_TRAVERSE::LOCAL);
+            if (source && source->get_my_node()->is_lcell_comb())
+                near(d.reg("z" + std::to_string(m_count++), source, {clk}));
+        }
+        return root;
+    }
+
+private:
+    int m_count = 0;
+};
+
+// How many tables must still come is told before they are there.
+TEST_F(SHARED_CONES, are_turned_away_exactly_when_they_need_more_tables_than_allowed) {
+    std::vector<CDB_ATOM_NODE*> roots;
+    while (roots.size() < 500) roots.push_back(add_shared_cone());
+    begin();
+    int limited = 0;
+    for (CDB_ATOM_NODE* root : roots) {
+        const std::unique_ptr<KORA_APPLY_SOLN> soln = propose(root);
+        if (!soln || soln->get_area() < 1) continue;
+        EXPECT_TRUE(propose(root, soln->get_area()));
+        EXPECT_FALSE(propose(root, soln->get_area() - 1));
+        ++limited;
+    }
+    EXPECT_GT(limited, 50);
+}
+
 // Cones with a word from another clock among their signals.
 class CROSSED_CONES : public RANDOM_CONES {
 protected:
@@ -181,6 +216,22 @@ TEST_F(KORA_RES_TEST, takes_a_level_off_the_path_of_a_late_signal) {
     EXPECT_EQ(find_difference(before, d.netlist()), "");
     EXPECT_EQ(placement.find_fault(), "");
     EXPECT_FALSE(propose(driver(y, DB_DATAIN)));
+}
+
+// Roots come back many times, mostly with the same problem.
+TEST_F(KORA_RES_TEST, a_root_without_a_solution_gets_another_chance_when_another_signal_is_late) {
+    begin();
+    KORA_RES trick(-1, /*area_mode=*/false);
+    ASSERT_TRUE(rebuild(propose(trick, root)));
+    CDB_ATOM_NODE* new_root = driver(y, DB_DATAIN);
+    EXPECT_FALSE(propose(trick, new_root));
+    EXPECT_FALSE(propose(trick, new_root));
+
+    CDB_ATOM_NODE* inner_lut = driver(new_root, DB_DATAE);
+    ASSERT_TRUE(inner_lut->is_lcell_comb());
+    KORA_AMU::Get()->change_iterms_source({input(inner_lut, DB_DATAF)}, late->get_own_oterm());
+    KORA_AMU::Get()->change_iterms_source({input(new_root, DB_DATAF)}, x[0].driver());
+    EXPECT_TRUE(propose(trick, new_root));
 }
 
 // All signals save the same number of literals, and the late one is the last to be met.
@@ -449,7 +500,7 @@ TEST_F(KORA_RES_TEST, signals_without_constraints_are_divided_like_any) {
     cfg_set_value("kora_resyn_verbose", "1");
     DEBUG_LINES lines;
     EXPECT_FALSE(propose(second));
-    EXPECT_THAT(lines.take(), Contains(testing::ContainsRegex("^BAD RESYN .* new_luts: 1 ")));
+    EXPECT_THAT(lines.take(), Contains("AFTER DIVISION"));
 }
 
 TEST_F(KORA_RES_TEST, in_a_routed_design_the_new_wires_get_the_delays_of_the_old) {

@@ -24,8 +24,8 @@ CDB_SGATE_RAM::CDB_SGATE_RAM(CDB_SGATE_TYPE type, const char* name, const PORT_S
                              const PORT_SHAPE& port_b)
     : CDB_SGATE_NODE(type, nullptr),
       m_shape{port_a, port_b},
-      m_actual_read_depth(1u << port_a.read_address_width),
-      m_actual_write_depth(1u << port_a.write_address_width) {
+      m_actual_read_depth(cdb_ram_get_word_count(port_a.read_address_width)),
+      m_actual_write_depth(cdb_ram_get_word_count(port_a.write_address_width)) {
     set_name(name ? name : "");
     make_terminals();
 }

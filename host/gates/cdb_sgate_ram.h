@@ -1,5 +1,8 @@
 #pragma once
 
+#include <bit>
+#include <climits>
+
 #include "host/gates/cdb_sgate.h"
 
 enum CDB_RAM_PORT_ENUM { CDB_RAM_PORT_A = 0, CDB_RAM_PORT_B = 1 };
@@ -49,6 +52,17 @@ inline constexpr CDB_SGATE_RAM_PORTS SGATE_RAM_PORTS[2] = {
      DB_PORT_B_WRITE_ENABLE, DB_PORT_B_WRITE_CLOCK, DB_PORT_B_WRITE_CLEAR, DB_PORT_B_READ_CLOCK,
      DB_PORT_B_READ_CLOCK_ENABLE, DB_PORT_B_READ_CLEAR, DB_PORT_B_DATA_OUT},
 };
+
+// The words that an address of that many bits reaches. Where an int can't hold their number, it is the largest int: more
+// than any memory has.
+inline constexpr unsigned CDB_RAM_MOST_WORDS = INT_MAX;
+inline unsigned cdb_ram_get_word_count(unsigned address_width) {
+    return address_width < 31 ? 1u << address_width : CDB_RAM_MOST_WORDS;
+}
+// The same for the narrowest address that reaches all of those words, at least 1.
+inline unsigned cdb_ram_round_up(unsigned words) {
+    return cdb_ram_get_word_count(std::bit_width(words - 1));
+}
 
 // A memory with a port A and, when true dual port, a port B; each reads and writes.
 // Has all terminals from the start, the inputs tied to their idle constants.

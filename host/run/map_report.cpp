@@ -32,7 +32,7 @@ std::string get_parameter(const CDB_SGATE_COMPONENT* block, const char* name,
 // "words x bits", and the taps of a shift register that has several.
 std::string get_shape(const CDB_SGATE_COMPONENT* block, const MEGAFUNCTION& kind) {
     const std::string all_words =
-        std::to_string(1L << std::stoi(get_parameter(block, kind.address_width, "0")));
+        std::to_string(cdb_ram_get_word_count(std::stoi(get_parameter(block, kind.address_width, "0"))));
     const std::string shape =
         get_parameter(block, kind.words, all_words) + " x " + get_parameter(block, kind.width);
     const std::string taps = get_parameter(block, "NUMBER_OF_TAPS", "1");

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "host/gates/cdb_sgate_ram.h"
+
 LUT_MEMORY_MODEL::LUT_MEMORY_MODEL(int width, int address_width, int words)
     : m_width(width), m_words(words), m_q(add_output("q", width)), m_word(width, SIM_0) {
     m_address.bits.assign(address_width, SIM_0);
@@ -11,8 +13,8 @@ LUT_MEMORY_MODEL::LUT_MEMORY_MODEL(int width, int address_width, int words)
 std::unique_ptr<MEGAFUNCTION_MODEL> LUT_MEMORY_MODEL::make_orvdpram(MEGAFUNCTION_PARAMETERS& parameters) {
     const int width = parameters.get_size("WIDTH");
     const int address_width = parameters.get_address_width("WIDTHAD");
-    std::unique_ptr<LUT_MEMORY_MODEL> model(
-        new LUT_MEMORY_MODEL(width, address_width, parameters.get_size("NUMWORDS", 1 << address_width)));
+    std::unique_ptr<LUT_MEMORY_MODEL> model(new LUT_MEMORY_MODEL(
+        width, address_width, parameters.get_size("NUMWORDS", cdb_ram_get_word_count(address_width))));
     model->m_write_address = model->add_input("wraddress", address_width, SIM_0);
     model->m_data = model->add_input("data", width, SIM_0);
     model->m_wren = model->add_input("wren", 1, SIM_0);
@@ -47,8 +49,8 @@ std::unique_ptr<MEGAFUNCTION_MODEL> LUT_MEMORY_MODEL::make_orvdpram(MEGAFUNCTION
 std::unique_ptr<MEGAFUNCTION_MODEL> LUT_MEMORY_MODEL::make_lpm_rom(MEGAFUNCTION_PARAMETERS& parameters) {
     const int width = parameters.get_size("LPM_WIDTH");
     const int address_width = parameters.get_address_width("LPM_WIDTHAD");
-    std::unique_ptr<LUT_MEMORY_MODEL> model(
-        new LUT_MEMORY_MODEL(width, address_width, parameters.get_size("LPM_NUMWORDS", 1 << address_width)));
+    std::unique_ptr<LUT_MEMORY_MODEL> model(new LUT_MEMORY_MODEL(
+        width, address_width, parameters.get_size("LPM_NUMWORDS", cdb_ram_get_word_count(address_width))));
     model->m_read_address = model->add_input("address", address_width, SIM_0);
     const auto set_up = [&](REGISTER& reg, const char* clock, const char* parameter) {
         reg.clock_pin = model->add_input(clock, 1, SIM_0);

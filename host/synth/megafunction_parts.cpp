@@ -21,10 +21,11 @@ int MEGAFUNCTION_PARAMETERS::get_size(const std::string& name, int def) {
 }
 
 int MEGAFUNCTION_PARAMETERS::get_address_width(const std::string& name) {
+    constexpr int WIDEST = 48;  // the number of each bit then fits a long
     const int width = get_size(name);
-    if (width <= 30) return width;
-    complain(name + " is above 30");
-    return 30;
+    if (width <= WIDEST) return width;
+    complain(name + " is above " + std::to_string(WIDEST));
+    return WIDEST;
 }
 
 std::string MEGAFUNCTION_PARAMETERS::get_text(const std::string& name) const {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "host/gates/cdb_sgate_ram.h"
+
 ORVSYNCRAM_MODEL::ORVSYNCRAM_MODEL(MEGAFUNCTION_PARAMETERS& parameters, SIM_BIT uninitialized) {
     const std::string mode = parameters.get_choice(
         "OPERATION_MODE", {"SINGLE_PORT", "ROM", "DUAL_PORT", "BIDIR_DUAL_PORT", "QUAD_PORT"});
@@ -30,7 +32,7 @@ void ORVSYNCRAM_MODEL::add_port(int index, const std::string& mode, MEGAFUNCTION
     port.reads = mode != "DUAL_PORT" || index == 1;
     port.width = parameters.get_size("WIDTH_" + upper);
     const int address_width = parameters.get_address_width("WIDTHAD_" + upper);
-    port.words = parameters.get_size("NUMWORDS_" + upper, 1 << address_width);
+    port.words = parameters.get_size("NUMWORDS_" + upper, cdb_ram_get_word_count(address_width));
 
     port.write_address = port.read_address = add_input("address_" + lower, address_width, SIM_0);
     int read_address_width = address_width;

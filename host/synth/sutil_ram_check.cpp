@@ -65,15 +65,18 @@ bool SUTIL_RAM_LEGALITY_CHECKER::byte_enable_is_legal(int width, int enables, in
 }
 
 bool SUTIL_RAM_LEGALITY_CHECKER::mixed_width_ram_is_legal(int read_depth, int write_depth, int read_width,
-                                                          int write_width, int, int,
+                                                          int write_width, int read_address_width,
+                                                          int write_address_width,
                                                           bool has_byte_enables) const {
     if (std::min({read_depth, write_depth, read_width, write_width}) < 1) return false;
     if (read_width == write_width) return true;  // with different depths an address bit is idle
     if (has_byte_enables || m_block_type == CDB_RAM_BLOCK_LUTRAM) return false;
-    if (int64_t{read_depth} * read_width != int64_t{write_depth} * write_width) return false;
+    // Both sides see the same bits: half the width takes an address bit more.
+    constexpr int MOST_BITS_MORE = 5;
     const auto [narrow, wide] = std::minmax(read_width, write_width);
-    const int ratio = wide / narrow;
-    return wide % narrow == 0 && ratio <= 32 && (ratio & (ratio - 1)) == 0;
+    const int bits_more = read_width == narrow ? read_address_width - write_address_width
+                                               : write_address_width - read_address_width;
+    return bits_more > 0 && bits_more <= MOST_BITS_MORE && narrow << bits_more == wide;
 }
 
 bool SUTIL_RAM_PACKING_CHECKER_SLICE_INFO::ram_mode_is(CDB_RAM_FLAG_ENUM flag, CDB_RAM_PORT_ENUM port) const {

@@ -14,20 +14,24 @@ struct SIDE {
     unsigned depth;
 };
 
-// One for each width, with the greatest depth that goes with it; port A's read side first.
+// Only port A tells how many words exist.
+int64_t count_bits(const CDB_SGATE_RAM* gate) {
+    const int64_t bits = std::max(int64_t{gate->get_actual_read_depth()} * gate->get_read_data_width(),
+                                  int64_t{gate->get_actual_write_depth()} * gate->get_write_data_width());
+    if (bits > 0) return bits;
+    return int64_t{gate->get_port_b_read_data_width()} *
+           cdb_ram_get_word_count(gate->get_port_b_read_address_width());
+}
+
+// One for each width, port A's read side first. Addresses may reach further than the words that exist.
 std::vector<SIDE> get_sides(const CDB_SGATE_RAM* gate) {
-    const SIDE all[] = {{gate->get_read_data_width(), 1u << gate->get_read_address_width()},
-                        {gate->get_write_data_width(), 1u << gate->get_write_address_width()},
-                        {gate->get_port_b_write_data_width(), 1u << gate->get_port_b_write_address_width()},
-                        {gate->get_port_b_read_data_width(), 1u << gate->get_port_b_read_address_width()}};
+    const int64_t bits = count_bits(gate);
     std::vector<SIDE> sides;
-    for (const SIDE& side : all) {
-        const auto known = std::ranges::find(sides, side.width, &SIDE::width);
-        if (known != sides.end()) {
-            known->depth = std::max(known->depth, side.depth);
-        } else if (side.width > 0) {
-            sides.push_back(side);
-        }
+    for (unsigned width : {gate->get_read_data_width(), gate->get_write_data_width(),
+                           gate->get_port_b_write_data_width(), gate->get_port_b_read_data_width()}) {
+        if (width == 0 || std::ranges::count(sides, width, &SIDE::width) > 0) continue;
+        const int64_t words = std::min<int64_t>((bits + width - 1) / width, CDB_RAM_MOST_WORDS);
+        sides.push_back({width, cdb_ram_round_up(words)});
     }
     return sides;
 }

@@ -11,7 +11,7 @@
 namespace {
 
 int64_t get_port_bits(unsigned data_width, unsigned address_width) {
-    return int64_t{data_width} << std::min(address_width, 31u);
+    return int64_t{data_width} * cdb_ram_get_word_count(address_width);
 }
 
 int64_t get_bits(const CDB_SGATE_RAM* ram) {

@@ -104,8 +104,8 @@ static void fill_in_port_a(OPT_RAM_CANDIDATE& to, const OPT_RAM_POTENTIAL_CANDID
     const RAM_READ_PORT& read = ram.m_read[PORT_A];
     to.m_read_data_width = read.geometry.data_width;
     to.m_read_address_width = read.geometry.address_width;
-    to.m_ram_read_depth = read.geometry.get_depth();
     to.m_actual_read_depth = ram.get_actual_depth(read.geometry);
+    to.m_ram_read_depth = cdb_ram_round_up(to.m_actual_read_depth);
     to.m_read_address_a_dff_signals = read.address.dff_signals;
     to.m_read_address_a_dff_d_iterm_vec = read.address.dff_d_iterm_vec;
     to.m_read_control_signals = ram.m_comp_read_signals_a;
@@ -117,8 +117,8 @@ static void fill_in_port_a(OPT_RAM_CANDIDATE& to, const OPT_RAM_POTENTIAL_CANDID
     const RAM_WRITE_PORT& write = ram.m_write[PORT_A];
     to.m_write_data_width = write.geometry.data_width;
     to.m_write_address_width = write.geometry.address_width;
-    to.m_ram_write_depth = write.geometry.get_depth();
     to.m_actual_write_depth = ram.get_actual_depth(write.geometry);
+    to.m_ram_write_depth = cdb_ram_round_up(to.m_actual_write_depth);
     to.m_write_address_a_dff_signals = write.address.dff_signals;
     to.m_write_address_a_dff_d_iterm_vec = write.address.dff_d_iterm_vec;
     to.m_write_enable_dff_signals = write.we_signals;

@@ -164,6 +164,7 @@ bool OPT_RAM_INFERENCE::is_size_ok(const RAM& ram) const {
     const unsigned max_ram_depth = deepest.get_depth(), max_data_width = deepest.data_width;
     INFER_ASSERT(max_data_width != 0);
     if (has_port_without_address(ram)) return false;
+    if (ram.get_actual_depth(deepest) == CDB_RAM_MOST_WORDS) return false;
     if (ram.m_gate && opt_is_marked_as_ram(infer_as_sync_ram(ram.m_gate))) return true;
     const RTL_FAMILY_INFO& family = *m_context.family_info;
     return ram.m_is_rom ? ram.m_options.any_rom_size || family.can_infer_rom(max_ram_depth, max_data_width)

@@ -17,9 +17,11 @@ constexpr int64_t DEFAULT_REGISTER_LIMIT = 20'000'000;
 constexpr int64_t REGISTERS_WORTH_A_WARNING = 0x10000;
 
 static int64_t get_number_of_bits(const CDB_SGATE_RAM* gate) {
-    return std::max({int64_t{gate->get_read_data_width()} << gate->get_read_address_width(),
-                     int64_t{gate->get_port_b_read_data_width()} << gate->get_port_b_read_address_width(),
-                     int64_t{gate->get_write_data_width()} * gate->get_actual_write_depth()});
+    return std::max(
+        {int64_t{gate->get_read_data_width()} * cdb_ram_get_word_count(gate->get_read_address_width()),
+         int64_t{gate->get_port_b_read_data_width()} *
+             cdb_ram_get_word_count(gate->get_port_b_read_address_width()),
+         int64_t{gate->get_write_data_width()} * gate->get_actual_write_depth()});
 }
 
 bool OPT_RAM_INFERENCE::convert_ram_nodes(BASEX_ELABORATE_INFO* elab_info, CDB_SGATE_NETLIST* netlist,

@@ -18,10 +18,10 @@ static RAM_ITERMS get_iterms(const CDB_SGATE_RAM* gate, DB_INPUT_PORT_TYPE type)
 static void check_actual_depths(const CDB_SGATE_RAM* gate) {
     if (gate->get_actual_read_depth() == 0) INFER_FAIL("m_actual_read_depth > 0");
     if (gate->get_actual_write_depth() == 0) INFER_FAIL("m_actual_write_depth > 0");
-    if (gate->get_actual_read_depth() > 1u << gate->get_read_address_width()) {
+    if (gate->get_actual_read_depth() > cdb_ram_get_word_count(gate->get_read_address_width())) {
         INFER_FAIL("m_actual_read_depth <= m_ram_read_depth");
     }
-    if (gate->get_actual_write_depth() > 1u << gate->get_write_address_width()) {
+    if (gate->get_actual_write_depth() > cdb_ram_get_word_count(gate->get_write_address_width())) {
         INFER_FAIL("m_actual_write_depth <= m_ram_write_depth");
     }
 }

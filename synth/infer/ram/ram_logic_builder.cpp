@@ -172,7 +172,7 @@ RAM_OTERMS RAM_LOGIC_BUILDER::create_read_address_muxes(PORT port) const {
     if (!opt_is_vec_connected(read.ram_data_out_oterm_vec)) return {};
     if (port == PORT_B) m_ram.trace(" changed port type ");
     const INFER_BUS select = get_read_select(read);
-    INFER_BUS words(size_t{1} << select.size());
+    INFER_BUS words(cdb_ram_get_word_count(select.size()));
     RAM_OTERMS outputs;
     for (size_t bit = 0; bit < read.geometry.data_width; ++bit) {
         for (size_t word = 0; word < words.size(); ++word) {

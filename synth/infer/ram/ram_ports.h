@@ -40,7 +40,7 @@ struct RAM_GEOMETRY {
     unsigned address_width = 0;
     unsigned data_width = 0;
 
-    unsigned get_depth() const { return 1u << address_width; }
+    unsigned get_depth() const { return cdb_ram_get_word_count(address_width); }
     bool operator==(const RAM_GEOMETRY&) const = default;
 };
 

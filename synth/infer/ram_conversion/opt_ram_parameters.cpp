@@ -96,8 +96,8 @@ private:
         if (is_tdp) m_instance.set("WIDTHAD_B", address_width_b);
         m_instance.set("NUMWORDS_A", m_ram.m_is_rom ? m_ram.m_actual_read_depth : m_ram.m_actual_write_depth);
         if (is_tdp) {
-            m_instance.set("NUMWORDS_B",
-                           m_ram.is_mixed_width_tdp() ? 1 << address_width_b : m_ram.m_actual_read_depth);
+            const int64_t bits = int64_t{m_ram.m_actual_read_depth} * m_ram.m_read_data_width;
+            m_instance.set("NUMWORDS_B", infer_divide_up(bits, width_b));
         }
         if (m_ram.m_is_quad_port) {
             m_instance.set("WIDTHAD2_A", m_ram.m_write_address_width);

@@ -20,7 +20,9 @@ public:
     CDB_SGATE_NODE* get_name_node() const;  // the ROM is named after it
     int get_ram_block_type() const;         // that the user asked for
     int get_address_width() const { return m_address_width; }
-    int get_depth() const { return 1 << m_address_width; }
+    int get_depth() const {
+        return has_mux() ? 1 << m_address_width : cdb_ram_round_up(m_ram->get_actual_read_depth());
+    }
 
     bool has_read_address_regs() const { return m_address_reg_signals.is_clock_connected(); }
     bool has_output_regs() const { return m_output_reg_signals.is_clock_connected(); }

@@ -9,6 +9,9 @@
 
 void convert_rom_to_muxes(CDB_SGATE_SYNCHRONOUS_RAM* ram, const INFER_CONTEXT& context) {
     if (!rom_is_never_written(ram)) return;
+    // No multiplexer is that wide. The gate stays a RAM, which is refused for its size.
+    const unsigned depth = cdb_ram_get_word_count(ram->get_read_address_width());
+    if (depth == CDB_RAM_MOST_WORDS) return;
     rom_extract_address_registers(ram);
     const char* file = ram->get_mif_filename().c_str();
     infer_msg_debug(MSG_D_LEVEL_3, "MIF file = %s", file);
@@ -19,7 +22,7 @@ void convert_rom_to_muxes(CDB_SGATE_SYNCHRONOUS_RAM* ram, const INFER_CONTEXT& c
                                             &address);
 
     const INFER_GATE_MAKER make(context.netlist, ram);
-    INFER_BUS words(size_t{1} << address.size());
+    INFER_BUS words(depth);
     const unsigned width = ram->get_read_data_width();
     for (unsigned bit = 0; bit < width; ++bit) {
         for (unsigned word = 0; word < words.size(); ++word) {

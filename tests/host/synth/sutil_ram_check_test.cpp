@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
+
 #include "host/samples/gate_design.h"
 
 namespace {
@@ -53,10 +55,12 @@ TEST(sutil_ram_check, ports_of_different_shape) {
         {CDB_RAM_BLOCK_AUTO, 64, 32, 8, 8, true, true},  // an address bit is idle
         {CDB_RAM_BLOCK_AUTO, 64, 32, 0, 8, false, false},
     };
+    const auto get_address_width = [](unsigned depth) { return std::bit_width(depth - 1); };
     for (const auto& c : CASES) {
         EXPECT_EQ(SUTIL_RAM_LEGALITY_CHECKER(DEV_FAMILY_TESKA, c.block)
-                      .mixed_width_ram_is_legal(c.read_depth, c.write_depth, c.read_width, c.write_width, 6,
-                                                4, c.has_byte_enables),
+                      .mixed_width_ram_is_legal(c.read_depth, c.write_depth, c.read_width, c.write_width,
+                                                get_address_width(c.read_depth),
+                                                get_address_width(c.write_depth), c.has_byte_enables),
                   c.is_legal)
             << c.read_width << " " << c.write_width << " " << c.block;
     }

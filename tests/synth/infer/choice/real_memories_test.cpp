@@ -192,6 +192,18 @@ TEST(OutputsThatIdleAt0, NeedAnM20K) {
     }
 }
 
+TEST(WordsThatDoNotExist, TakeNoBlockFromOtherMemories) {
+    MEMORIES m({TESKA, 0, 2, 0, PLENTY}, "r8x5");
+    const GATE_SIGNAL clock = m.design.input("clk");
+    const GATE_BUS address = m.design.inputs("a", 32);
+    CDB_SGATE_RAM* gate = m.design.ram(
+        "wide", {address, m.design.inputs("d", 4), m.design.input("we"), clock, address, /*read_width=*/4});
+    gate->set_actual_read_depth(8);
+    gate->set_actual_write_depth(8);
+    m.design.outputs("y", m.design.regs("q", GATE_DESIGN::read_data(gate), {clock}));
+    EXPECT_EQ(m.decide(), "MM");
+}
+
 class RandomMemories : public testing::TestWithParam<int> {};
 
 TEST_P(RandomMemories, FitTheDeviceAndWork) {

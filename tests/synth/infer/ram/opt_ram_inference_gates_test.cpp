@@ -380,6 +380,41 @@ TEST(RamGateRefusal, IsTracedWhenItHasNoMessage) {
                                "RAM mem uninferred because STRICT_RAM_RECOGNITION is ON"}));
 }
 
+// An integer as an index has more bits than the words need.
+TEST(RamWithWideAddress, GetsABlockForTheWordsThatExist) {
+    constexpr unsigned ALL = 0;
+    const struct {
+        unsigned words;
+        int address_bits;
+        const char* outcome;
+        int read_wider = 0;
+    } CASES[] = {{64, 20, "DUAL_PORT"}, {64, 31, "DUAL_PORT"},  {64, 32, "DUAL_PORT"},
+                 {64, 36, "DUAL_PORT"}, {ALL, 20, "DUAL_PORT"}, {ALL, 31, "276004"},
+                 {ALL, 32, "276004"},   {ALL, 36, "276004"},    {64, 32, "DUAL_PORT", 1}};
+    for (const auto& c : CASES) {
+        SCOPED_TRACE(std::to_string(c.address_bits) + " bits, words: " + std::to_string(c.words));
+        RAM_DESIGN d;
+        const GATE_SIGNAL clock = d.input("clk"), beyond = d.input("beyond");
+        const auto make_address = [&](const char* name, int wider) {
+            GATE_BUS address = d.inputs(name, 6 - wider);
+            address.resize(c.address_bits - wider, beyond);
+            return address;
+        };
+        GATE* gate = d.ram("mem", {make_address("wa", 0), d.inputs("d", 4), d.input("we"), clock,
+                                   make_address("ra", c.read_wider), 4 << c.read_wider});
+        d.outputs("q", d.regs("out", GATE_DESIGN::read_data(gate), {clock}));
+        if (c.words != ALL) {
+            gate->set_actual_read_depth(c.words >> c.read_wider);
+            gate->set_actual_write_depth(c.words);
+            d.set_contents(gate, [](unsigned word, unsigned bit) { return word >> bit & 1; });
+        }
+        EXPECT_EQ(infer_outcome(d), c.outcome);
+        if (c.words == ALL) continue;
+        EXPECT_THAT(d.parameters(), HasSubstr("NUMWORDS_A=64 "));
+        EXPECT_EQ(d.difference(), "");
+    }
+}
+
 TEST(RamGateCounters, TellGatesFromBanksAndLogic) {
     RAM_DESIGN d;
     SIMPLE.build(d, "block");

@@ -119,6 +119,33 @@ TEST(RomInference, OrdersRomsAndLetsNarrowSlicesJoin) {
     EXPECT_EQ(d.run.find_difference(), "");
 }
 
+// 64 words behind an address that reaches further.
+GATE_BUS add_wide_rom(ROM_DESIGN& d, int address_bits) {
+    GATE_BUS address = d.inputs("a", 6);
+    address.resize(address_bits, d.input("beyond"));
+    CDB_SGATE_RAM* gate = d.ram("g", {.read_address = address, .read_width = 8});
+    gate->set_actual_read_depth(64);
+    d.set_contents(gate, [](unsigned word, unsigned bit) { return word >> bit & 1; });
+    return d.read_data(gate);
+}
+
+TEST(RomInference, MakesRoomOnlyForTheWordsThatExist) {
+    for (int address_bits : {20, 32, 36}) {
+        ROM_DESIGN d;
+        d.outputs("y", d.regs("q", add_wide_rom(d, address_bits), {d.clk}));
+        d.infer();
+        EXPECT_THAT(d.run.get_values({"NUMWORDS_A"}), ElementsAre("64")) << address_bits;
+        EXPECT_EQ(d.run.find_difference(), "") << address_bits;
+    }
+}
+
+TEST(RomInference, LeavesAGateWhoseAddressNoMultiplexerCanTake) {
+    ROM_DESIGN d;
+    d.outputs("y", add_wide_rom(d, 32));  // without a register it gets no block
+    EXPECT_THAT(d.infer(), IsEmpty());
+    EXPECT_EQ(d.run.count_gates(CDB_SGATE_SYNCHRONOUS_RAM_ENUM), 1);
+}
+
 TEST(RomInference, TakesARamGateOnlyWhenItIsARomThatIsWanted) {
     struct CASE {
         const char* name;

@@ -139,11 +139,14 @@ TEST(RomInference, MakesRoomOnlyForTheWordsThatExist) {
     }
 }
 
-TEST(RomInference, LeavesAGateWhoseAddressNoMultiplexerCanTake) {
-    ROM_DESIGN d;
-    d.outputs("y", add_wide_rom(d, 32));  // without a register it gets no block
-    EXPECT_THAT(d.infer(), IsEmpty());
-    EXPECT_EQ(d.run.count_gates(CDB_SGATE_SYNCHRONOUS_RAM_ENUM), 1);
+TEST(RomInference, MakesMultiplexersOnlyForTheWordsThatExist) {
+    for (int address_bits : {7, 28, 32}) {
+        ROM_DESIGN d;
+        d.outputs("y", add_wide_rom(d, address_bits));  // without a register it gets no block
+        EXPECT_THAT(d.infer(), IsEmpty()) << address_bits;
+        EXPECT_EQ(d.run.count_gates(CDB_SGATE_SYNCHRONOUS_RAM_ENUM), 0) << address_bits;
+        EXPECT_EQ(d.run.find_difference(), "") << address_bits;
+    }
 }
 
 TEST(RomInference, TakesARamGateOnlyWhenItIsARomThatIsWanted) {

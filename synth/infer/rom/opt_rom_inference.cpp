@@ -77,11 +77,9 @@ private:
 
     bool is_worth_a_block(const OPT_ROM_SLICES& rom) const {
         const OPT_ROM_POTENTIAL_CANDIDATE& main = *rom[0];
-        if (main.get_depth() == 1) return false;  // a block needs an address
-        if (main.get_depth() == CDB_RAM_MOST_WORDS) return false;
-        if (main.m_skip_family_check || m_context.family_info->can_infer_rom(main.get_depth(), rom.size())) {
-            return true;
-        }
+        if (main.get_address_width() == 0 || main.get_depth() == CDB_RAM_MOST_WORDS) return false;
+        const unsigned depth = cdb_ram_get_word_count(main.get_address_width());
+        if (main.m_skip_family_check || m_context.family_info->can_infer_rom(depth, rom.size())) return true;
         if (!main.has_mux()) return opt_is_marked_as_ram(main.m_ram);
         return main.m_ramstyle == ACF_VALUE_M20K || main.m_ramstyle == ACF_VALUE_MLAB;
     }
@@ -179,7 +177,7 @@ void OPT_ROM_INFERENCE::process_synchronous_ram_sgate(CDB_SGATE_SYNCHRONOUS_RAM*
     if (style != ACF_VALUE_AUTO) ram->set_ram_block_type(get_ram_type(style));
     if (!rom_is_never_written(ram) || !get_bool_acf_value(ram, ACF_ROM_INFERENCE, /*unset=*/false)) return;
     const bool any_size = get_bool_acf_value(ram, ACF_ANY_ROM_SIZE, /*unset=*/false);
-    const unsigned depth = cdb_ram_round_up(ram->get_actual_read_depth());
+    const unsigned depth = cdb_ram_get_word_count(ram->get_read_address_width());
     if (any_size || opt_is_marked_as_ram(ram) ||
         m_context.family_info->can_infer_rom(depth, ram->get_read_data_width())) {
         get_rom_data_from_ram_sgate(ram, any_size, slices);

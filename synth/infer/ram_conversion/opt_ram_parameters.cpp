@@ -97,7 +97,8 @@ private:
         m_instance.set("NUMWORDS_A", m_ram.m_is_rom ? m_ram.m_actual_read_depth : m_ram.m_actual_write_depth);
         if (is_tdp) {
             const int64_t bits = int64_t{m_ram.m_actual_read_depth} * m_ram.m_read_data_width;
-            m_instance.set("NUMWORDS_B", infer_divide_up(bits, width_b));
+            const int reach = cdb_ram_get_word_count(address_width_b);
+            m_instance.set("NUMWORDS_B", std::min(infer_divide_up(bits, width_b), reach));
         }
         if (m_ram.m_is_quad_port) {
             m_instance.set("WIDTHAD2_A", m_ram.m_write_address_width);

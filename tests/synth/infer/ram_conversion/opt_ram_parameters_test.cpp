@@ -65,6 +65,32 @@ TEST(RamParameters, TrueDualPortOfTwoWidths) {
         "ADDRESS_ACLR_B=NONE OUTDATA_ACLR_B=NONE");
 }
 
+TEST(RamParameters, PortBHasTheWordsThatExistAndThatItReaches) {
+    const struct {
+        int address_bits_a, address_bits_b, width_b;
+        const char* expected;
+    } CASES[] = {{3, 2, 4, "WIDTHAD_B=2 NUMWORDS_A=6 NUMWORDS_B=4 "},
+                 {3, 2, 8, "WIDTHAD_B=2 NUMWORDS_A=6 NUMWORDS_B=3 "},
+                 {33, 32, 8, "WIDTHAD_B=32 NUMWORDS_A=6 NUMWORDS_B=3 "}};
+    for (const auto& c : CASES) {
+        RAM_DESIGN d;
+        const GATE_SIGNAL clock = d.input("clk");
+        const GATE_BUS a = d.inputs("a", c.address_bits_a), b = d.inputs("b", c.address_bits_b);
+        CDB_SGATE_RAM* gate = d.ram("mem", {a, d.inputs("da", 4), d.input("wa"), clock, a, 4},
+                                    {b, d.inputs("db", c.width_b), d.input("wb"), clock, b, c.width_b});
+        gate->set_actual_read_depth(6);
+        gate->set_actual_write_depth(6);
+        for (const auto port : {CDB_RAM_PORT_A, CDB_RAM_PORT_B}) {
+            for (const auto writer : {CDB_RAM_PORT_A, CDB_RAM_PORT_B})
+                gate->set_read_during_write(port, writer, ANY);
+            d.outputs("y" + std::to_string(port),
+                      d.regs("q" + std::to_string(port), d.read_data(gate, port), {clock}));
+        }
+        d.infer();
+        EXPECT_THAT(d.parameters(), HasSubstr(c.expected));
+    }
+}
+
 TEST(RamParameters, ATrueDualPortIsNoLutram) {
     RAM_DESIGN d;
     RAM_PLAN{.a = {.reads_at = 0, .output = PLAIN},

@@ -53,13 +53,13 @@ inline constexpr CDB_SGATE_RAM_PORTS SGATE_RAM_PORTS[2] = {
      DB_PORT_B_READ_CLOCK_ENABLE, DB_PORT_B_READ_CLEAR, DB_PORT_B_DATA_OUT},
 };
 
-// The words that an address of that many bits reaches. Where an int can't hold their number, it is the largest int: more
-// than any memory has.
+// The words that an address of that many bits reaches. Where an int can't hold their number, it is the
+// largest int: more than any memory has.
 inline constexpr unsigned CDB_RAM_MOST_WORDS = INT_MAX;
 inline unsigned cdb_ram_get_word_count(unsigned address_width) {
     return address_width < 31 ? 1u << address_width : CDB_RAM_MOST_WORDS;
 }
-// The same for the narrowest address that reaches all of those words, at least 1.
+// The same for the narrowest address that reaches that many words, at least 1.
 inline unsigned cdb_ram_round_up(unsigned words) {
     return cdb_ram_get_word_count(std::bit_width(words - 1));
 }

@@ -79,8 +79,8 @@ public:
     void outputs(const std::string& name, const ATOM_BUS& data);
 
     // Lookup tables. The inputs are A, B, ... in order. An equation reads as in C, with A to F, !, &, | and
-    // brackets: "A & (!B | C)". Bit i of a mask for `lut` is the output when the inputs that are 0 add up to i,
-    // where A counts 1, B 2, C 4, ... F 32: the mask of A & B is 0x1111111111111111.
+    // brackets: "A & (!B | C)". Bit i of a mask for `lut` is the output when the inputs that are 0 add up to
+    // i, where A counts 1, B 2, C 4, ... F 32: the mask of A & B is 0x1111111111111111.
     CDB_ATOM_NODE* lut(const std::string& name, const char* equation, const ATOM_BUS& inputs);
     CDB_ATOM_NODE* lut(const std::string& name, unsigned long long mask, const ATOM_BUS& inputs);
     CDB_ATOM_NODE* extended_lut(const std::string& name, unsigned long long mask, const ATOM_BUS& inputs);
@@ -116,8 +116,8 @@ public:
     // begins, and pins and blocks then move to the nearest free site of their kind.
     void set_grid(int nx, int ny);
     void place(CDB_ATOM_NODE* atom, float x, float y);
-    // The LAB slot in which stage 8 finds the cell. Either no cell is given one or all that drive a load. Only
-    // for designs that begin with stage 8: cells that an earlier stage makes would have no slot.
+    // The LAB slot in which stage 8 finds the cell. Either no cell is given one or all that drive a load.
+    // Only for designs that begin with stage 8: cells that an earlier stage makes would have no slot.
     void put(CDB_ATOM_NODE* cell, int x, int y, int slot);
 
     // What an engine has to respect: cells that stay in a rectangle (both corners included), and at stage 8

@@ -363,8 +363,7 @@ private:
         const size_t bits = ram->get_write_data_width() > 0
                                 ? size_t(ram->get_actual_write_depth()) * ram->get_write_data_width()
                                 : size_t(ram->get_actual_read_depth()) * ram->get_read_data_width();
-        if (std::max(ram->get_actual_read_depth(), ram->get_actual_write_depth()) == CDB_RAM_MOST_WORDS)
-            return complain(ram, "the RAM has too many words");
+        if (bits >= CDB_RAM_MOST_WORDS) return complain(ram, "the RAM is too large");
         contents.assign(bits, SIM_X);
         if (ram->get_mif_filename().empty()) return;
         SUTIL_MIF mif;

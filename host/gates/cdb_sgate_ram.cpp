@@ -46,6 +46,15 @@ void CDB_SGATE_RAM::make_terminals() {
     }
 }
 
+int64_t CDB_SGATE_RAM::get_bit_count() const {
+    const auto& [a, b] = m_shape;
+    if (a.write_data_width > 0) return int64_t{a.write_data_width} * m_actual_write_depth;
+    if (a.read_data_width > 0) return int64_t{a.read_data_width} * m_actual_read_depth;
+    return b.write_data_width > 0
+               ? int64_t{b.write_data_width} * cdb_ram_get_word_count(b.write_address_width)
+               : int64_t{b.read_data_width} * cdb_ram_get_word_count(b.read_address_width);
+}
+
 CDB_SGATE_ITERM* CDB_SGATE_RAM::get_iterm_by_type(DB_INPUT_PORT_TYPE port_type, unsigned i) const {
     for (int p = 0; p < 2; ++p) {
         for (int k = 0; k < INPUT_COUNT; ++k) {

@@ -89,6 +89,7 @@ public:
     void set_actual_read_depth(unsigned depth) { m_actual_read_depth = depth; }
     unsigned get_actual_write_depth() const { return m_actual_write_depth; }
     void set_actual_write_depth(unsigned depth) { m_actual_write_depth = depth; }
+    int64_t get_bit_count() const;  // that exist; port B counts only where port A is missing
 
     // Memory-initialisation file, "" for none.
     const std::string& get_mif_filename() const { return m_mif_filename; }

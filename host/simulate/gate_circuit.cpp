@@ -360,9 +360,7 @@ private:
     }
 
     void load_contents(const CDB_SGATE_RAM* ram, std::vector<SIM_BIT>& contents) {
-        const size_t bits = ram->get_write_data_width() > 0
-                                ? size_t(ram->get_actual_write_depth()) * ram->get_write_data_width()
-                                : size_t(ram->get_actual_read_depth()) * ram->get_read_data_width();
+        const size_t bits = ram->get_bit_count();
         if (bits >= CDB_RAM_MOST_WORDS) return complain(ram, "the RAM is too large");
         contents.assign(bits, SIM_X);
         if (ram->get_mif_filename().empty()) return;

@@ -14,18 +14,9 @@ struct SIDE {
     unsigned depth;
 };
 
-// Only port A tells how many words exist.
-int64_t count_bits(const CDB_SGATE_RAM* gate) {
-    const int64_t bits = std::max(int64_t{gate->get_actual_read_depth()} * gate->get_read_data_width(),
-                                  int64_t{gate->get_actual_write_depth()} * gate->get_write_data_width());
-    if (bits > 0) return bits;
-    return int64_t{gate->get_port_b_read_data_width()} *
-           cdb_ram_get_word_count(gate->get_port_b_read_address_width());
-}
-
 // One for each width, port A's read side first. Addresses may reach further than the words that exist.
 std::vector<SIDE> get_sides(const CDB_SGATE_RAM* gate) {
-    const int64_t bits = count_bits(gate);
+    const int64_t bits = gate->get_bit_count();
     std::vector<SIDE> sides;
     for (unsigned width : {gate->get_read_data_width(), gate->get_write_data_width(),
                            gate->get_port_b_write_data_width(), gate->get_port_b_read_data_width()}) {

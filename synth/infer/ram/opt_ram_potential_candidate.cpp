@@ -43,11 +43,9 @@ OPT_RAM_POTENTIAL_CANDIDATE::OPT_RAM_POTENTIAL_CANDIDATE(CDB_SGATE_RAM* gate)
         for (PORT write : get_ports()) m_rdw[port][write] = gate->get_read_during_write(port, write);
     }
     fill_in_missing_geometry();
+    m_bit_count = gate->get_bit_count();
 
     const RAM_GEOMETRY &read_b = m_read[PORT_B].geometry, &write_b = m_write[PORT_B].geometry;
-    m_bit_count = int64_t{gate->get_actual_write_depth()} * gate->get_write_data_width();
-    if (m_bit_count == 0) m_bit_count = int64_t{gate->get_actual_read_depth()} * gate->get_read_data_width();
-    if (m_bit_count == 0) m_bit_count = int64_t{write_b.get_depth()} * write_b.data_width;
     if (m_verbose) {
         infer_msg_debug("Port B: ra: %u wa: %u do: %u di: %u", read_b.address_width, write_b.address_width,
                         read_b.data_width, write_b.data_width);

@@ -222,6 +222,13 @@ TEST(GATE_SIMULATOR, lays_ports_of_all_widths_into_one_row_of_bits) {
     EXPECT_EQ(small.get_output("z"), "00000000") << "words beyond the last take nothing";
 }
 
+TEST(GATE_SIMULATOR, keeps_the_words_of_a_ram_that_has_only_port_b) {
+    GATE_DESIGN d;
+    d.outputs("y", d.read_data(d.ram("ram", {}, make_port(d, "", 2, 2)), CDB_RAM_PORT_B));
+    GATE_SIMULATOR sim(d.netlist());
+    EXPECT_EQ(run(sim, {{"we", 1}, {"waddr", 3}, {"data", 1}, {"raddr", 3}}), "01");
+}
+
 TEST(GATE_SIMULATOR, stores_nothing_at_the_edge_that_ends_a_clear) {
     GATE_DESIGN d;
     const GATE_SIGNAL clk = d.input("clk"), one = GATE_SIGNAL::vcc();

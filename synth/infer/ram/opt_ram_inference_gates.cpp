@@ -71,7 +71,7 @@ static bool write_enable_dff_okay(OPT_RAM_POTENTIAL_CANDIDATE& ram) {
 }
 
 // All that can be told without a look at the logic around the gate. Register banks don't come this way: a
-// rule for all RAMs belongs into opt_ram_inference_banks.cpp, too.
+// rule for all RAMs belongs in opt_ram_inference_banks.cpp, too.
 bool OPT_RAM_INFERENCE::is_worth_examining(RAM& ram) const {
     if (!write_enable_dff_okay(ram)) return false;
     ram.adjust_rdw_rom_settings_based_on_we();

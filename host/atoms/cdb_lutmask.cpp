@@ -101,10 +101,10 @@ private:
         while (*m_next == ' ') ++m_next;
     }
     [[noreturn]] void fail() const {
-        MSG_INTERNAL_ERROR::report(("equation is well formed: " + m_text).c_str(), "CDB");
+        MSG_INTERNAL_ERROR::report(("equation is well formed: " + std::string(m_text)).c_str(), "CDB");
     }
 
-    const std::string m_text;
+    const char* const m_text;
     const char* m_next;
 };
 

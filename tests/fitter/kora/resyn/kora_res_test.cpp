@@ -1,6 +1,7 @@
 #include "fitter/kora/h/kora_res.h"
 
 #include <functional>
+#include <set>
 #include <span>
 
 #include "fitter/kora/h/kora_trial.h"
@@ -130,6 +131,30 @@ TEST_F(SHARED_CONES, are_turned_away_exactly_when_they_need_more_tables_than_all
     EXPECT_GT(limited, 50);
 }
 
+// Roots come back many times, mostly with the same problem, so a trick remembers what failed.
+TEST_F(SHARED_CONES, get_another_chance_when_other_signals_are_late) {
+    std::vector<CDB_ATOM_NODE*> roots;
+    while (roots.size() < 500) roots.push_back(add_shared_cone());
+    begin();
+    constexpr int MAX_LUTS = 1;
+    KORA_RES trick(MAX_LUTS, /*area_mode=*/false);
+    std::set<CDB_ATOM_NODE*> failed;
+    int second_chances = 0;
+    for (int round = 0; round < 4; ++round) {
+        for (CDB_ATOM_NODE* root : roots) {
+            const bool has_solution = bool(propose(root, MAX_LUTS));  // for a new trick
+            EXPECT_EQ(bool(propose(trick, root)), has_solution);
+            if (!has_solution) failed.insert(root);
+            second_chances += has_solution && failed.contains(root);
+        }
+        for (int i = 0; i < int(m_inputs.size()); ++i) {
+            const int x = 1 + (7 * i + 11 * round) % 30;
+            KORA_AMU::Get()->set_location(m_inputs[i].atom(), /*lab=*/-1, x, 1, /*anno=*/true);
+        }
+    }
+    EXPECT_GT(second_chances, 10);
+}
+
 // Cones with a word from another clock among their signals.
 class CROSSED_CONES : public RANDOM_CONES {
 protected:
@@ -216,22 +241,6 @@ TEST_F(KORA_RES_TEST, takes_a_level_off_the_path_of_a_late_signal) {
     EXPECT_EQ(find_difference(before, d.netlist()), "");
     EXPECT_EQ(placement.find_fault(), "");
     EXPECT_FALSE(propose(driver(y, DB_DATAIN)));
-}
-
-// Roots come back many times, mostly with the same problem.
-TEST_F(KORA_RES_TEST, a_root_without_a_solution_gets_another_chance_when_another_signal_is_late) {
-    begin();
-    KORA_RES trick(-1, /*area_mode=*/false);
-    ASSERT_TRUE(rebuild(propose(trick, root)));
-    CDB_ATOM_NODE* new_root = driver(y, DB_DATAIN);
-    EXPECT_FALSE(propose(trick, new_root));
-    EXPECT_FALSE(propose(trick, new_root));
-
-    CDB_ATOM_NODE* inner_lut = driver(new_root, DB_DATAE);
-    ASSERT_TRUE(inner_lut->is_lcell_comb());
-    KORA_AMU::Get()->change_iterms_source({input(inner_lut, DB_DATAF)}, late->get_own_oterm());
-    KORA_AMU::Get()->change_iterms_source({input(new_root, DB_DATAF)}, x[0].driver());
-    EXPECT_TRUE(propose(trick, new_root));
 }
 
 // All signals save the same number of literals, and the late one is the last to be met.

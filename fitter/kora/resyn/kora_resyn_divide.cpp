@@ -57,7 +57,7 @@ bool KORA_RESYN::divide_once() {
     const KORA_RESYN_VAR* new_lut = m_vars->add_new_lut_var(divisor, tim_div_timing(divisor));
     ++m_new_lut_cnt;
     show_function("AFTER DIVISION", m_div->m_fn.m_cover);
-    // The root comes behind it, and so can't be earlier.
+    // The root comes behind it. That a later division does without it again is too rare to wait for.
     return is_early_enough(get_adjusted_margin(*new_lut) - m_lut_delays.back()) ||
            fail("** New lut is too late **");
 }

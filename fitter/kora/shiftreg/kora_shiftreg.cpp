@@ -56,7 +56,7 @@ int KORA_SHIFTREG::Run() {
         return 1;
     }
     KORA_SHIFTREG_REPLACER replacer(m_settings);
-    if (m_settings.m_use_racad) replacer.take_racad_snapshot(search.get_valid_dffs());
+    replacer.take_timing_snapshot(search.get_valid_dffs());
     const std::vector<KORA_SHIFTREG_CANDIDATE> candidates = search.find_best_shift_registers();
     const std::vector<KORA_SHIFTREG_GROUP> groups = kora_group_shift_registers(candidates, m_settings);
     for (const KORA_SHIFTREG_GROUP& group : groups) replacer.create_shift_reg_candidate(group);

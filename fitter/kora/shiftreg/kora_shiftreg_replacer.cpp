@@ -89,14 +89,14 @@ int get_retiming_skew_from_racad(const CDB_ATOM_NODE* dff) {
 
 }  // namespace
 
-void KORA_SHIFTREG_REPLACER::take_racad_snapshot(const std::vector<CDB_ATOM_NODE*>& dffs) {
+void KORA_SHIFTREG_REPLACER::take_timing_snapshot(const std::vector<CDB_ATOM_NODE*>& dffs) {
     KORA_TDB_API* tdb = KORA_DESIGN::Get()->m_tdb_api;
-    KORA_RACAD_MGR::apply_racad(/*prepare=*/true);
+    if (m_settings.m_use_racad) KORA_RACAD_MGR::apply_racad(/*prepare=*/true);
     const KORA_TDB_API::WNS_MAP wns_map = tdb->get_wns_map();
     for (const CDB_ATOM_NODE* dff : dffs) {
         m_racad_timing[dff->get_id()] = {get_retiming_skew_from_racad(dff), get_tdb_margin(dff, wns_map)};
     }
-    KORA_RACAD_MGR::remove_racad();
+    if (m_settings.m_use_racad) KORA_RACAD_MGR::remove_racad();
 }
 
 void KORA_SHIFTREG_REPLACER::create_shift_reg_candidate(const KORA_SHIFTREG_GROUP& group) {

@@ -21,8 +21,8 @@ public:
 
     explicit KORA_SHIFTREG_REPLACER(const KORA_SHIFTREG::SETTINGS& settings) : m_settings(settings) {}
 
-    // Notes skew and margin of these registers as retiming would leave them. Without it both count as 0.
-    void take_racad_snapshot(const std::vector<CDB_ATOM_NODE*>& dffs);
+    // Notes skew and margin of these registers, with RACAD as retiming would leave them.
+    void take_timing_snapshot(const std::vector<CDB_ATOM_NODE*>& dffs);
     void create_shift_reg_candidate(const KORA_SHIFTREG_GROUP& group);
     void run_full_u2b2() const { m_changed.run_full_u2b2(); }  // after the last group
 

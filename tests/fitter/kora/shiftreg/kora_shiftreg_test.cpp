@@ -442,6 +442,18 @@ TEST_F(Shiftreg, RegistersStayToBridgeLongWires) {
                                      " NRI=7 NRO=8 Ti=1460 To=-1460 WCDAR=380 i_wire=1460 i_margin=380"}));
 }
 
+TEST_F(Shiftreg, FewerRegistersStayWhereTheyHaveTimeToSpare) {
+    set("kora_shift_reg_placement_aware_extra_regs", "");
+    for (const char* racad : {"on", "off"}) {
+        SCOPED_TRACE(racad);
+        set("kora_shift_reg_use_racad", racad);
+        start();
+        for (int bit = 0; bit < 3; ++bit) chain({30});
+        at({38, 38}, chain({2}).back());  // the worst path, from which the others have their margins
+        EXPECT_THAT(convert(), ElementsAre(Pair(28, 3)));
+    }
+}
+
 TEST_F(Shiftreg, ABusWithoutTimeStays) {
     set("kora_shift_reg_placement_aware_extra_regs", "");
     set("kora_shift_reg_min_register_num", "8");

@@ -6,6 +6,7 @@
 #include "host/gates/cdb_sgate_ram.h"
 #include "host/synth/mif.h"
 #include "synth/infer/infer_report.h"
+#include "synth/infer/opt_ram_block_candidate.h"
 
 namespace {
 
@@ -21,8 +22,7 @@ std::vector<SIDE> get_sides(const CDB_SGATE_RAM* gate) {
     for (unsigned width : {gate->get_read_data_width(), gate->get_write_data_width(),
                            gate->get_port_b_write_data_width(), gate->get_port_b_read_data_width()}) {
         if (width == 0 || std::ranges::count(sides, width, &SIDE::width) > 0) continue;
-        const int64_t words = std::min<int64_t>((bits + width - 1) / width, CDB_RAM_MOST_WORDS);
-        sides.push_back({width, cdb_ram_round_up(words)});
+        sides.push_back({width, cdb_ram_round_up(infer_divide_up(bits, width))});
     }
     return sides;
 }

@@ -94,7 +94,7 @@ void KORA_SHIFTREG_REPLACER::take_timing_snapshot(const std::vector<CDB_ATOM_NOD
     if (m_settings.m_use_racad) KORA_RACAD_MGR::apply_racad(/*prepare=*/true);
     const KORA_TDB_API::WNS_MAP wns_map = tdb->get_wns_map();
     for (const CDB_ATOM_NODE* dff : dffs) {
-        m_racad_timing[dff->get_id()] = {get_retiming_skew_from_racad(dff), get_tdb_margin(dff, wns_map)};
+        m_register_timing[dff->get_id()] = {get_retiming_skew_from_racad(dff), get_tdb_margin(dff, wns_map)};
     }
     if (m_settings.m_use_racad) KORA_RACAD_MGR::remove_racad();
 }
@@ -232,8 +232,8 @@ void KORA_SHIFTREG_REPLACER::get_skewed_delays(KORA_GRID_POINT lutram, const CHA
     in = INT_MIN;
     out = INT_MAX;
     for (const KORA_DFF_CHAIN chain : chains) {
-        const int first_skew = get_racad_timing(chain.front()).skew,
-                  last_skew = get_racad_timing(chain.back()).skew;
+        const int first_skew = get_register_timing(chain.front()).skew,
+                  last_skew = get_register_timing(chain.back()).skew;
         if (m_settings.m_debug) kora_msg_debug("BITSKEW: %d %d", first_skew, last_skew);
         in = std::max(in, int64_t(first_skew) + get_input_wire_delay(chain, lutram));
         out = std::min(out, int64_t(last_skew) - find_output_wire_delay(lutram, chain));
@@ -243,7 +243,7 @@ void KORA_SHIFTREG_REPLACER::get_skewed_delays(KORA_GRID_POINT lutram, const CHA
 // The time that the wire between two registers may take. That of the first chain stands for the bus.
 int64_t KORA_SHIFTREG_REPLACER::get_worst_case_delay_after_racad(const CHAINS& chains) const {
     const auto get_stage_time = [this](KORA_DFF_CHAIN chain) {
-        const RACAD_TIMING first = get_racad_timing(chain[0]), second = get_racad_timing(chain[1]);
+        const REGISTER_TIMING first = get_register_timing(chain[0]), second = get_register_timing(chain[1]);
         return int64_t(second.margin) - second.skew + first.skew +
                get_input_wire_delay(chain, get_location(chain[1]));
     };
@@ -253,8 +253,8 @@ int64_t KORA_SHIFTREG_REPLACER::get_worst_case_delay_after_racad(const CHAINS& c
     return get_stage_time(chains.front());
 }
 
-KORA_SHIFTREG_REPLACER::RACAD_TIMING KORA_SHIFTREG_REPLACER::get_racad_timing(
+KORA_SHIFTREG_REPLACER::REGISTER_TIMING KORA_SHIFTREG_REPLACER::get_register_timing(
     const CDB_ATOM_NODE* dff) const {
-    const auto found = m_racad_timing.find(dff->get_id());
-    return found == m_racad_timing.end() ? RACAD_TIMING{} : found->second;
+    const auto found = m_register_timing.find(dff->get_id());
+    return found == m_register_timing.end() ? REGISTER_TIMING{} : found->second;
 }

@@ -32,7 +32,7 @@ public:
 
 private:
     using CHAINS = std::vector<KORA_DFF_CHAIN>;
-    struct RACAD_TIMING {
+    struct REGISTER_TIMING {
         int skew = 0, margin = 0;
     };
 
@@ -46,10 +46,10 @@ private:
     std::optional<EXTRA_REGS> estimate_extra_regs(const CHAINS& chains) const;
     void get_skewed_delays(KORA_GRID_POINT lutram, const CHAINS& chains, int64_t& in, int64_t& out) const;
     int64_t get_worst_case_delay_after_racad(const CHAINS& chains) const;
-    RACAD_TIMING get_racad_timing(const CDB_ATOM_NODE* dff) const;
+    REGISTER_TIMING get_register_timing(const CDB_ATOM_NODE* dff) const;
 
     const KORA_SHIFTREG::SETTINGS& m_settings;
-    std::unordered_map<unsigned, RACAD_TIMING> m_racad_timing;  // by atom id
+    std::unordered_map<unsigned, REGISTER_TIMING> m_register_timing;  // by atom id
     KORA_CHANGED_ATOMS m_changed;
     KORA_SHIFTREG_ROOM m_room;
     int m_mif_counter = 0;  // of the next file

@@ -2,7 +2,6 @@
 #include <unordered_set>
 
 #include "host/atoms/cdb_atom_netlist.h"
-#include "host/timing/pti.h"
 #include "host/timing/tdb_builder.h"
 #include "host/timing/tdb_delay_memory.h"
 #include "host/timing/tdc.h"
@@ -306,7 +305,6 @@ void TDC_INCR_ENGINE::copy_connection(CDB_ATOM_ITERM* new_iterm, CDB_ATOM_ITERM*
     } else {
         disconnect(new_iterm);
     }
-    PTI_DEM_MISC::save_pin_rotation(new_iterm, PTI_DEM_MISC::get_saved_pin_rotation(template_iterm));
     copy_cell_edges(*from, *to);
 }
 

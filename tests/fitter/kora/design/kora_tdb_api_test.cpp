@@ -56,6 +56,12 @@ std::map<std::string, std::string> edit_and_ask(const MODE& mode, KORA_STRATEGY_
         amu->disconnect_iterm(link.iterm, nullptr, false);
         amu->connect_iterm(&link, true);
 
+        // A copy of a table whose pins rolling has chosen.
+        CDB_ATOM_OTERM* table = luts[i + 2]->get_own_oterm();
+        amu->set_iport(luts[i + 2]->get_input_term_by_type(DB_DATAA), DB_DATAF);
+        copy = amu->dup_oterm(table, {table->get_first_fanout(CDB_TRAVERSE::LOCAL)});
+        amu->set_location(copy->get_my_node(), -1, 7, 2, true);
+
         // A copy without loads, deleted again.
         CDB_ATOM_OTERM* idle = amu->dup_oterm(ffs[i + 1]->get_own_oterm(), {});
         amu->delete_node(idle->get_my_node());

@@ -71,7 +71,7 @@ KORA_RESYN_VAR& KORA_VARS::find_or_create_input_var(CDB_ATOM_ITERM* iterm, int m
         var->dtb = std::max(var->dtb, delay.dtb);
         var->ic_rise = std::max(var->ic_rise, delay.ic_rise);
         var->ic_fall = std::max(var->ic_fall, delay.ic_fall);
-        ++var->uses;
+        var->uses += !via_shared;
         return *var;
     }
 
@@ -84,7 +84,7 @@ KORA_RESYN_VAR& KORA_VARS::find_or_create_input_var(CDB_ATOM_ITERM* iterm, int m
     var.bdd = m_bdd_mgr->ithvar(var.id);
     var.margin = margin;
     var.via_shared = via_shared;
-    var.uses = 1;
+    var.uses = !via_shared;
     var.fanout = source->get_number_of_fanout(CDB_TRAVERSE::LOCAL);
     if (!m_tdb->get_iterm_source_tdb_node(iterm)) m_timing_complete = false;
     return var;

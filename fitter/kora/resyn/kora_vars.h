@@ -36,7 +36,7 @@ struct KORA_RESYN_VAR : KORA_CONE_DELAY {
     int margin = 0;           // ps
     bool via_shared = false;  // it was first met at a table that has loads outside the cone
     bool expanded = false;    // its table was collapsed into the cone
-    int uses = 0;             // inputs in the cone that it feeds
+    int uses = 0;             // inputs that it feeds in the cone, but for those of tables that stay
     int fanout = 0;           // all that it feeds
 };
 

@@ -131,6 +131,25 @@ TEST_F(SHARED_CONES, are_turned_away_exactly_when_they_need_more_tables_than_all
     EXPECT_GT(limited, 50);
 }
 
+// A collapsed table that stays keeps those that it reads.
+TEST_F(SHARED_CONES, add_no_more_tables_than_they_said) {
+    std::vector<CDB_ATOM_NODE*> roots;
+    while (roots.size() < 500) roots.push_back(add_cone(4, /*shares_tables=*/true));
+    begin();
+    const auto count_tables = [this] {
+        return std::ranges::count_if(d.netlist()->nodes(CDB_TRAVERSE::LOCAL),
+                                     [](const CDB_ATOM_NODE* atom) { return atom->is_lcell_comb(); });
+    };
+    int rebuilt = 0;
+    for (CDB_ATOM_NODE* root : roots) {
+        std::unique_ptr<KORA_APPLY_SOLN> soln = propose(root);
+        const long most = count_tables() + (soln ? soln->get_area() : 0);
+        rebuilt += rebuild(std::move(soln));
+        EXPECT_LE(count_tables(), most);
+    }
+    EXPECT_GT(rebuilt, 250);
+}
+
 // Roots come back many times, mostly with the same problem, so a trick remembers what failed.
 TEST_F(SHARED_CONES, get_another_chance_when_other_signals_are_late) {
     std::vector<CDB_ATOM_NODE*> roots;

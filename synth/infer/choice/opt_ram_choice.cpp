@@ -148,7 +148,8 @@ private:
 
     void fit_candidates() {
         const int n_device_regs = m_constraints->get_device_regs();
-        const int n_regs_in_cands = opt_ram_count_regs_in_candidates(m_cands);
+        OPT_RAM_REGISTER_BANKS banks(m_cands);
+        const int n_regs_in_cands = opt_ram_count_regs_in_candidates(m_cands) + banks.get_n_leaving();
         m_n_dffs = infer_saturate(int64_t{n_device_regs} + n_regs_in_cands - m_census.n_dffs);
         int n_needed = opt_ram_get_ram_blocks_required(m_cands, m_medium.get());
         if (n_needed <= m_n_medium && !cfg_is_on("opt_ram_ra_increase_dffs_for_speed", false)) {
@@ -160,7 +161,7 @@ private:
             assign_small_blocks();
             n_needed = opt_ram_get_ram_blocks_required(m_cands, m_medium.get());
         }
-        OPT_RAM_MEDIUM_FIT medium_fit(m_cands, n_needed,
+        OPT_RAM_MEDIUM_FIT medium_fit(m_cands, banks, n_needed,
                                       {n_device_regs, m_census.n_dffs, n_regs_in_cands, m_n_dffs});
         const HDB_INSTANCE_NAME* name = m_hierarchy ? m_hierarchy->get_instance_name() : nullptr;
         medium_fit.fit(m_n_medium, m_facade->get_optimization_technique(name) == ACF_VALUE_SPEED);

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "synth/infer/choice/opt_ram_block_info.h"
+#include "synth/infer/choice/opt_ram_register_banks.h"
 #include "synth/infer/opt_ram_block_candidate.h"
 
 // Emptiest blocks first. ROMs look emptier than they are, since they make cheap logic; true dual ports
@@ -29,8 +30,9 @@ public:
         int available;      // for what is turned away
     };
 
-    // The free candidates have the medium type and need so many of its blocks.
-    OPT_RAM_MEDIUM_FIT(const OPT_CANDIDATES& cands, int n_blocks_needed, const REGISTERS& registers);
+    // The free candidates have the medium type and need so many of its blocks. The banks outlive the fit.
+    OPT_RAM_MEDIUM_FIT(const OPT_CANDIDATES& cands, OPT_RAM_REGISTER_BANKS& banks, int n_blocks_needed,
+                       const REGISTERS& registers);
 
     // Stops early when the registers run out, with too many blocks still needed. After a success it may turn
     // more away, for better use of blocks or, in a design optimised for it, for speed.
@@ -49,6 +51,7 @@ private:
 
     // A candidate is taken out before it is broken, since that changes its rank.
     std::multiset<OPT_RAM_BLOCK_CANDIDATE*, OPT_RAM_BLOCK_CANDIDATE_MEM_UTIL_COMPARATOR_WITH_TYPES> m_order;
+    OPT_RAM_REGISTER_BANKS& m_banks;
     REGISTERS m_registers;
     int m_n_blocks_needed;
     int m_n_dffs_consumed = 0;  // by all that was turned away

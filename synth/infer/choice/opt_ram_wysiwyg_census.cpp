@@ -10,13 +10,12 @@
 
 namespace {
 
-int64_t get_port_bits(unsigned data_width, unsigned address_width) {
-    return int64_t{data_width} * cdb_ram_get_word_count(address_width);
-}
-
-int64_t get_bits(const CDB_SGATE_RAM* ram) {
-    return std::max(get_port_bits(ram->get_read_data_width(), ram->get_read_address_width()),
-                    get_port_bits(ram->get_port_b_read_data_width(), ram->get_port_b_read_address_width()));
+// Without a writer the gate's words become constants.
+bool is_written(const CDB_SGATE_RAM* ram) {
+    return std::ranges::any_of(SGATE_RAM_PORTS, [ram](const CDB_SGATE_RAM_PORTS& port) {
+        const CDB_SGATE_ITERM* enable = ram->get_iterm_by_type(port.write_enable, 0);
+        return enable && !enable->is_gnd();
+    });
 }
 
 class CENSUS_TAKER {
@@ -43,13 +42,17 @@ private:
             case CDB_SGATE_DFF_ENUM:
                 return add_dffs(1);
             case CDB_SGATE_SYNCHRONOUS_RAM_ENUM:
-                return add_dffs(m_candidate_gates.contains(node) ? 0 : get_bits(infer_as_sync_ram(node)));
+                return count_ram(infer_as_sync_ram(node));
             case CDB_SGATE_COMPONENT_ENUM:
                 count_instance(static_cast<const CDB_SGATE_COMPONENT*>(node));
                 [[fallthrough]];
             default:
                 ++m_census.n_non_dffs;
         }
+    }
+
+    void count_ram(const CDB_SGATE_SYNCHRONOUS_RAM* ram) {
+        if (!m_candidate_gates.contains(ram) && is_written(ram)) add_dffs(ram->get_bit_count());
     }
 
     void count_instance(const CDB_SGATE_COMPONENT* instance) {

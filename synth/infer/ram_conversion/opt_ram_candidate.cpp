@@ -5,6 +5,7 @@
 #include "synth/infer/choice/opt_ram_block_info.h"
 #include "synth/infer/infer_msgs.h"
 #include "synth/infer/infer_report.h"
+#include "synth/infer/infer_utility.h"
 #include "synth/infer/ram_conversion/opt_ram_conversion.h"
 #include "synth/infer/ram_conversion/opt_ram_register_check.h"
 
@@ -35,6 +36,20 @@ void OPT_RAM_CANDIDATE::issue_msg_for_uninferred_ram() {
     }
     infer_set_location(message, m_ram_node);
     m_ram_inference->get_uninferred_ram_msg_list()->push_back(message);
+}
+
+std::vector<CDB_SGATE_NODE*> OPT_RAM_CANDIDATE::get_bank_registers() const {
+    std::vector<CDB_SGATE_NODE*> registers;
+    if (!is_register_bank()) return registers;
+    for (const CDB_SGATE_OTERM* output : m_data_out_a_oterm_vec) {
+        CDB_SGATE_NODE* node = output->get_my_node();
+        if (infer_is_a_dff(node)) node = infer_get_driver(sutil_get_dff_data(node));
+        CDB_SGATE_OPERATOR* mux = infer_as_wide_mux(node);
+        if (!mux) continue;  // another memory has taken the register behind it
+        for (int word = 0; word < mux->get_width(OPERATOR_DATA_PORT); ++word)
+            registers.push_back(infer_get_driver(mux->get_port(OPERATOR_DATA_PORT)->get_iterm(word)));
+    }
+    return registers;
 }
 
 int OPT_RAM_CANDIDATE::get_ramstyle() const {

@@ -27,6 +27,7 @@ public:
     CDB_SGATE_NODE* get_name_node() const { return m_ram_node; }
     const CDB_SGATE_NODE* get_ram_gate() const override { return is_register_bank() ? nullptr : m_ram_node; }
     bool is_register_bank() const { return m_ram_node->get_sgate_type() == CDB_SGATE_OPERATOR_ENUM; }
+    std::vector<CDB_SGATE_NODE*> get_bank_registers() const override;
     bool is_mixed_width_tdp() const;
     bool has_byte_enable() const;
     // Whether a block can show the old word while its other port writes a new one; if not, it shows an unknown one.

@@ -211,11 +211,26 @@ TEST(opt_ram_choice, spends_a_few_registers_on_speed_where_speed_is_asked_for) {
     }
 }
 
-TEST(opt_ram_choice, counts_a_ram_gate_that_nobody_infers_as_registers) {
-    CHOICE choice({TESKA, 0, 1, 0, 512 + 127}, "512x1 512x40");
-    GATE_RAM_PORT port = {.read_address = choice.design.inputs("address", 4), .read_width = 8};
-    choice.design.outputs("q", GATE_DESIGN::read_data(choice.design.ram("left", port)));
-    EXPECT_EQ(choice.decide(), "MM");
+TEST(opt_ram_choice, counts_the_words_of_a_ram_gate_that_nobody_infers_as_registers) {
+    const struct {
+        int registers;
+        bool is_written;
+        const char* expected;
+    } CASES[] = {{127, true, "MM"}, {128, true, "-M"}, {0, false, "-M"}};
+    for (const auto& c : CASES) {
+        CHOICE choice({TESKA, 0, 1, 0, 512 + c.registers}, "512x1 512x40");
+        const GATE_BUS address = choice.design.inputs("address", 12);
+        const GATE_SIGNAL enable = c.is_written ? choice.design.input("enable") : GATE_SIGNAL::gnd();
+        CDB_SGATE_RAM* gate = choice.design.ram("left", {.write_address = address,
+                                                         .write_data = choice.design.inputs("data", 8),
+                                                         .write_enable = enable,
+                                                         .read_address = address,
+                                                         .read_width = 8});
+        gate->set_actual_read_depth(16);
+        gate->set_actual_write_depth(16);
+        choice.design.outputs("q", GATE_DESIGN::read_data(gate));
+        EXPECT_EQ(choice.decide(), c.expected) << c.registers;
+    }
 }
 
 TEST(opt_ram_choice, keeps_to_the_users_limit_even_when_it_is_0) {

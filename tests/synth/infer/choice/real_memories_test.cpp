@@ -19,8 +19,8 @@ constexpr DEV_FAMILY_ENUM TESKA = DEV_FAMILY_TESKA, MORPA = DEV_FAMILY_MORPA;
 constexpr int PLENTY = 1000000;
 
 // Memories are described as "r8x4", depth times width: a ROM (o), a RAM (r), one that doesn't care about
-// collisions (d), a single port (s), a true dual port (t), or chains of registers (c). Their candidates come in the
-// order ROMs, RAMs, chains.
+// collisions (d), a single port (s), a true dual port (t), a bank of registers (b), or chains of registers (c). Their
+// candidates come in the order ROMs, RAMs, chains.
 class MEMORIES {
 public:
     MEMORIES(const DEVICE& device, const std::string& memories) : design(device.family, add_device(device)) {
@@ -67,16 +67,40 @@ public:
         EXPECT_EQ(run.find_difference(), "");
     }
 
+    // Bits `first` and up of the bank get another reader, with a register behind it or without.
+    void read_bank(const std::string& bank, int depth, int width, int first, bool is_registered) {
+        const std::string name = bank + "_reader" + std::to_string(++m_count);
+        const GATE_BUS address = design.inputs(name + "_a", std::countr_zero(unsigned(depth)));
+        for (int bit = first; bit < width; ++bit) {
+            const std::string index = "[" + std::to_string(bit) + "]";
+            GATE_BUS words;
+            for (int word = 0; word < depth; ++word)
+                words.push_back(find(bank + std::to_string(word) + index));
+            GATE_SIGNAL q = design.wide_mux(name + index, address, words);
+            if (is_registered) q = design.reg(name + "_q" + index, q, {find(bank + "_clk0")});
+            design.output(name + "_y" + index, q);
+        }
+    }
+
     GATE_DESIGN design;
     INFERENCE_RUN run{design};
     std::vector<CDB_SGATE_RAM*> gates;
 
 private:
+    GATE_SIGNAL find(const std::string& name) {
+        for (CDB_SGATE_NODE* node : design.netlist()->nodes()) {
+            if (node->get_name() == name) return node;
+        }
+        ADD_FAILURE() << name;
+        return {};
+    }
+
     void add(char kind, int depth, int width) {
         const std::string name = kind + std::to_string(++m_count);
         if (kind == 'c') return add_chains(name, depth, width);
         RAM_PLAN plan = {.address_bits = std::countr_zero(unsigned(depth)), .width = width};
         (kind == 's' ? plan.a.address : plan.a.output).exist = true;
+        plan.is_register_bank = kind == 'b';
         if (kind == 'o') return add_rom(name, plan.address_bits, width);
         if (kind == 'd') plan.behavior[0][0] = CDB_RAM_READ_DONT_CARE;
         if (kind == 's') plan.behavior[0][0] = CDB_RAM_READ_DELAYED_NEW_DATA;
@@ -202,6 +226,33 @@ TEST(WordsThatDoNotExist, TakeNoBlockFromOtherMemories) {
     gate->set_actual_write_depth(8);
     m.design.outputs("y", m.design.regs("q", GATE_DESIGN::read_data(gate), {clock}));
     EXPECT_EQ(m.decide(), "MM");
+}
+
+// The 64 registers of a bank stand in the design until nothing but blocks reads them.
+TEST(RegisterBank, LeavesItsRegistersToOthersOnce) {
+    struct READER {
+        int first_bit;
+        bool is_registered;
+    };
+    const struct {
+        const char* why;
+        int blocks, registers;
+        const char* memories;
+        std::vector<READER> more_readers;
+        const char* expected;
+    } CASES[] = {
+        {"a RAM takes their place", 1, 6 + 32, "b16x4 r16x2", {}, "M-"},
+        {"and needs room", 1, 6 + 31, "b16x4 r16x2", {}, "MM"},
+        {"logic reads them too", 1, 64 + 6 + 31, "b16x4 r16x2", {{0, false}}, "MM"},
+        {"half of them have two readers", 2, 8 + 31, "b16x4 r16x2", {{2, true}}, "MMM"},
+        {"they come back once for two readers", 1, 16 + 64, "t16x4 b16x4", {{0, true}}, "M--"},
+    };
+    for (const auto& c : CASES) {
+        MEMORIES m({TESKA, 0, c.blocks, 0, c.registers}, c.memories);
+        for (const auto& [first_bit, is_registered] : c.more_readers)
+            m.read_bank(c.memories[0] == 'b' ? "b1" : "b2", 16, 4, first_bit, is_registered);
+        EXPECT_EQ(m.decide(), c.expected) << c.why;
+    }
 }
 
 class RandomMemories : public testing::TestWithParam<int> {};

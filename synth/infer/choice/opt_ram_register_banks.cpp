@@ -4,12 +4,11 @@
 
 #include "synth/infer/infer_utility.h"
 
-// A word's way back to itself is no reader.
-static int count_readers(CDB_SGATE_NODE* reg) {
-    const CDB_SGATE_NODE* before = infer_get_driver(sutil_get_dff_data(reg));
+// Without the multiplexer that keeps the register's value while another word is written.
+static int count_readers(const CDB_SGATE_NODE* reg) {
     int count = 0;
     for (unsigned i = 0; const CDB_SGATE_ITERM* load = reg->get_oterm(0)->get_fanout(i); ++i)
-        count += load->get_my_node() != before;
+        count += infer_get_only_load(load->get_my_node()->get_oterm(0)) != reg;
     return count;
 }
 

@@ -8,7 +8,7 @@
 // blocks reads them.
 class OPT_RAM_REGISTER_BANKS {
 public:
-    // As it will be if all marked candidates become blocks.
+    // As it will be if all marked candidates become blocks. None shares one yet.
     explicit OPT_RAM_REGISTER_BANKS(const OPT_CANDIDATES& cands);
 
     int get_n_leaving() const { return int(m_leaving.size()); }

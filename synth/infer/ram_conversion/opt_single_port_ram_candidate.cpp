@@ -39,6 +39,13 @@ int OPT_SINGLE_PORT_RAM_CANDIDATE::get_n_bits() const {
     return infer_saturate(m_is_representative ? own + m_packed_with->get_n_bits() : own);
 }
 
+std::vector<CDB_SGATE_NODE*> OPT_SINGLE_PORT_RAM_CANDIDATE::get_bank_registers() const {
+    std::vector<CDB_SGATE_NODE*> registers = OPT_RAM_CANDIDATE::get_bank_registers();
+    if (m_is_representative)
+        std::ranges::copy(m_packed_with->get_bank_registers(), std::back_inserter(registers));
+    return registers;
+}
+
 std::string OPT_SINGLE_PORT_RAM_CANDIDATE::get_hier_name() const {
     const std::string own = OPT_RAM_CANDIDATE::get_hier_name();
     return m_is_representative ? "( " + own + " , " + m_packed_with->get_hier_name() + " ) " : own;

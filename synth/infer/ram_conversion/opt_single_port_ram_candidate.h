@@ -19,6 +19,7 @@ public:
     bool is_represented() const override { return m_packed_with && !m_is_representative; }
 
     int get_n_bits() const override;
+    std::vector<CDB_SGATE_NODE*> get_bank_registers() const override;
     std::string get_hier_name() const override;
     bool has_to_go_to_block_ram() const override;
     void set_implement_in_block_ram(bool on, const char* reason) override;

@@ -19,8 +19,8 @@ constexpr DEV_FAMILY_ENUM TESKA = DEV_FAMILY_TESKA, MORPA = DEV_FAMILY_MORPA;
 constexpr int PLENTY = 1000000;
 
 // Memories are described as "r8x4", depth times width: a ROM (o), a RAM (r), one that doesn't care about
-// collisions (d), a single port (s), a true dual port (t), a bank of registers (b), or chains of registers (c). Their
-// candidates come in the order ROMs, RAMs, chains.
+// collisions (d), a single port (s), a true dual port (t), chains of registers (c), or a bank of them (b) that may hold
+// its words by multiplexers (h) or have a single port (p). Their candidates come in the order ROMs, RAMs, chains.
 class MEMORIES {
 public:
     MEMORIES(const DEVICE& device, const std::string& memories) : design(device.family, add_device(device)) {
@@ -67,19 +67,25 @@ public:
         EXPECT_EQ(run.find_difference(), "");
     }
 
-    // Bits `first` and up of the bank get another reader, with a register behind it or without.
-    void read_bank(const std::string& bank, int depth, int width, int first, bool is_registered) {
-        const std::string name = bank + "_reader" + std::to_string(++m_count);
-        const GATE_BUS address = design.inputs(name + "_a", std::countr_zero(unsigned(depth)));
-        for (int bit = first; bit < width; ++bit) {
+    // Bits `first` and up of a 16x4 bank get another reader, with a register behind it or without.
+    void read_bank(const std::string& bank, int first, bool is_registered) {
+        const std::string name = bank + "_reader";
+        const GATE_BUS address = design.inputs(name + "_a", 4);
+        for (int bit = first; bit < 4; ++bit) {
             const std::string index = "[" + std::to_string(bit) + "]";
             GATE_BUS words;
-            for (int word = 0; word < depth; ++word)
-                words.push_back(find(bank + std::to_string(word) + index));
+            for (int word = 0; word < 16; ++word) words.push_back(find(bank + std::to_string(word) + index));
             GATE_SIGNAL q = design.wide_mux(name + index, address, words);
             if (is_registered) q = design.reg(name + "_q" + index, q, {find(bank + "_clk0")});
             design.output(name + "_y" + index, q);
         }
+    }
+
+    CDB_SGATE_NODE* find(const std::string& name) {
+        for (CDB_SGATE_NODE* node : design.netlist()->nodes()) {
+            if (node->get_name() == name) return node;
+        }
+        return nullptr;
     }
 
     GATE_DESIGN design;
@@ -87,24 +93,17 @@ public:
     std::vector<CDB_SGATE_RAM*> gates;
 
 private:
-    GATE_SIGNAL find(const std::string& name) {
-        for (CDB_SGATE_NODE* node : design.netlist()->nodes()) {
-            if (node->get_name() == name) return node;
-        }
-        ADD_FAILURE() << name;
-        return {};
-    }
-
     void add(char kind, int depth, int width) {
         const std::string name = kind + std::to_string(++m_count);
         if (kind == 'c') return add_chains(name, depth, width);
         RAM_PLAN plan = {.address_bits = std::countr_zero(unsigned(depth)), .width = width};
         (kind == 's' ? plan.a.address : plan.a.output).exist = true;
-        plan.is_register_bank = kind == 'b';
+        plan.is_register_bank = kind == 'b' || kind == 'h' || kind == 'p';
+        plan.holds_by_mux = kind == 'h';
         if (kind == 'o') return add_rom(name, plan.address_bits, width);
         if (kind == 'd') plan.behavior[0][0] = CDB_RAM_READ_DONT_CARE;
         if (kind == 's') plan.behavior[0][0] = CDB_RAM_READ_DELAYED_NEW_DATA;
-        if (kind == 's' || kind == 't') plan.a.reads_at = 0;
+        if (kind == 's' || kind == 't' || kind == 'p') plan.a.reads_at = 0;
         if (kind == 't') {
             plan.b = {.reads_at = 1, .output = {.exist = true}};
             for (auto& reader : plan.behavior) reader.fill(CDB_RAM_READ_DONT_CARE);
@@ -231,28 +230,57 @@ TEST(WordsThatDoNotExist, TakeNoBlockFromOtherMemories) {
 // The 64 registers of a bank stand in the design until nothing but blocks reads them.
 TEST(RegisterBank, LeavesItsRegistersToOthersOnce) {
     struct READER {
+        const char* bank;
         int first_bit;
         bool is_registered;
     };
     const struct {
         const char* why;
-        int blocks, registers;
+        DEVICE device;
         const char* memories;
         std::vector<READER> more_readers;
         const char* expected;
     } CASES[] = {
-        {"a RAM takes their place", 1, 6 + 32, "b16x4 r16x2", {}, "M-"},
-        {"and needs room", 1, 6 + 31, "b16x4 r16x2", {}, "MM"},
-        {"logic reads them too", 1, 64 + 6 + 31, "b16x4 r16x2", {{0, false}}, "MM"},
-        {"half of them have two readers", 2, 8 + 31, "b16x4 r16x2", {{2, true}}, "MMM"},
-        {"they come back once for two readers", 1, 16 + 64, "t16x4 b16x4", {{0, true}}, "M--"},
+        {"a RAM takes their place", {TESKA, 0, 1, 0, 6 + 32}, "b16x4 r16x2", {}, "M-"},
+        {"and needs room", {TESKA, 0, 1, 0, 6 + 31}, "b16x4 r16x2", {}, "MM"},
+        {"they read themselves", {TESKA, 0, 1, 0, 6 + 32}, "h16x4 r16x2", {}, "M-"},
+        {"logic reads them too", {TESKA, 0, 1, 0, 64 + 6 + 31}, "b16x4 r16x2", {{"b1", 0, false}}, "MM"},
+        {"half of them have two readers", {TESKA, 0, 2, 0, 8 + 31}, "b16x4 r16x2", {{"b1", 2, true}}, "MMM"},
+        {"they come back once", {TESKA, 0, 1, 0, 16 + 64}, "t16x4 b16x4", {{"b2", 0, true}}, "M--"},
+        {"logic keeps those of a pair",
+         {DEV_FAMILY_6, 0, 1, 0, 128 + 14},
+         "p16x4 r64x6 p16x4",
+         {{"p1", 0, false}, {"p3", 0, false}},
+         "-M-"},
     };
     for (const auto& c : CASES) {
-        MEMORIES m({TESKA, 0, c.blocks, 0, c.registers}, c.memories);
-        for (const auto& [first_bit, is_registered] : c.more_readers)
-            m.read_bank(c.memories[0] == 'b' ? "b1" : "b2", 16, 4, first_bit, is_registered);
+        MEMORIES m(c.device, c.memories);
+        for (const auto& [bank, first_bit, is_registered] : c.more_readers)
+            m.read_bank(bank, first_bit, is_registered);
         EXPECT_EQ(m.decide(), c.expected) << c.why;
     }
+}
+
+// An MLAB is made at once, and takes the registers that the bank was to have behind its data.
+TEST(RegisterBank, MayLoseItsOutputRegistersBeforeTheChoice) {
+    MEMORIES m({TESKA, 9, 1, 0, PLENTY}, "b16x4");
+    GATE_RAM_PORT port = {.write_address = m.design.inputs("a", 4),
+                          .write_data = m.design.inputs("d", 2),
+                          .write_enable = m.design.input("we"),
+                          .write_clock = m.find("b1_clk0"),
+                          .read_width = 2};
+    for (const std::string bit : {"[0]", "[1]", "[2]", "[3]"}) {
+        port.read_address.push_back(m.find("b1_out_a" + bit));
+        m.find("b1_q_a" + bit)->get_iterm(0)->set_gnd();  // no other load
+    }
+    CDB_SGATE_RAM* gate = m.design.ram("mlab", port);
+    gate->set_ram_block_type(CDB_RAM_BLOCK_LUTRAM);
+    gate->set_read_during_write(CDB_RAM_PORT_A, CDB_RAM_PORT_A, CDB_RAM_READ_DONT_CARE);
+    m.design.outputs("y", GATE_DESIGN::read_data(gate));
+    m.decide();
+    m.convert();
+    EXPECT_EQ(m.run.get_instances().size(), 1u);
+    EXPECT_EQ(m.run.find_difference(), "");
 }
 
 class RandomMemories : public testing::TestWithParam<int> {};

@@ -245,10 +245,17 @@ private:
         const GATE_RAM_PORT& side = m_ports[0];
         std::vector<GATE_BUS> columns(m_plan.width);
         for (GATE_SIGNAL is_addressed : m_design.decoder(m_name + "_decoder", side.write_address)) {
-            const GATE_BUS word =
-                m_design.regs(m_name + std::to_string(columns[0].size()), side.write_data,
-                              {side.write_clock, m_design.and_gate({is_addressed, side.write_enable})});
-            for (int bit = 0; bit < m_plan.width; ++bit) columns[bit].push_back(word[bit]);
+            const GATE_SIGNAL enable = m_plan.holds_by_mux
+                                           ? side.write_enable
+                                           : m_design.and_gate({is_addressed, side.write_enable});
+            const GATE_BUS word = m_design.regs(m_name + std::to_string(columns[0].size()), side.write_data,
+                                                {side.write_clock, enable});
+            for (int bit = 0; bit < m_plan.width; ++bit) {
+                if (m_plan.holds_by_mux)
+                    GATE_DESIGN::connect(word[bit], CDB_SGATE_DFF::DATA,
+                                         m_design.mux(is_addressed, word[bit], side.write_data[bit]));
+                columns[bit].push_back(word[bit]);
+            }
         }
         GATE_BUS data;
         for (const GATE_BUS& column : columns) {

@@ -46,6 +46,7 @@ struct RAM_PLAN {
     int idle_read_bits = 0;          // high address bits at GND, beyond those of the write side
     int block_type = CDB_RAM_BLOCK_AUTO;
     bool is_register_bank = false;  // in place of a gate; port A only, one width, no contents
+    bool holds_by_mux = false;      // the bank's words do, in place of a clock enable for each
     bool is_zeroed = false;         // all registers are declared to start at 0
     bool inverts_inputs = false;
     bool feeds_back = false;  // bit 0 of port A's write data is its registered output

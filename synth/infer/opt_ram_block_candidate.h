@@ -69,7 +69,7 @@ public:
     virtual int get_ram_block_type() const;  // CDB_RAM_BLOCK_TYPE: that its instance asks for
     virtual const CDB_SGATE_NODE* get_ram_gate() const { return nullptr; }  // null unless a RAM made from one
     bool has_ram_node(const CDB_SGATE_SYNCHRONOUS_RAM* ram) const;
-    // The words' bits of a RAM made from registers; a word that doesn't exist has other gates. Empty for all others.
+    // Of a RAM made from registers: that of each bit, or whatever stands for a word that doesn't exist.
     virtual std::vector<CDB_SGATE_NODE*> get_bank_registers() const { return {}; }
 
     // Decisions. A null reason leaves the last one.

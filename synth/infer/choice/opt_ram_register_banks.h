@@ -8,11 +8,11 @@
 // blocks reads them.
 class OPT_RAM_REGISTER_BANKS {
 public:
-    // As it will be if all marked candidates become blocks. None shares one yet.
+    // As if all marked candidates became blocks. Those that will share one are not paired yet.
     explicit OPT_RAM_REGISTER_BANKS(const OPT_CANDIDATES& cands);
 
     int get_n_leaving() const { return int(m_leaving.size()); }
-    // Bits of the candidate for which turning it away takes no register: something else keeps theirs.
+    // Bits of the candidate that cost no register when it is turned away: theirs stays anyway, or there is none.
     int count_staying(const OPT_RAM_BLOCK_CANDIDATE* cand) const;
     void keep(const OPT_RAM_BLOCK_CANDIDATE* cand);  // it was turned away
 
